@@ -1,0 +1,53 @@
+// What the command line asks of a run. The engine reads each setting when its time comes.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace scx {
+
+struct RunSettings {
+  /// A listing that replaces the run: the file that it goes to, empty for standard output.
+  using Listing = std::optional<std::string>;
+  Listing instanceListing;
+  Listing memoryListing;
+  Listing registerListing;
+  bool checkRegisters = false;  // also compare single answers of the debug interface with its lists
+
+  /// An empty instance is the only processor.
+  struct Breakpoint {
+    std::string instance;
+    uint64_t address;
+    std::optional<uint32_t> thread;
+  };
+  struct StartAddress {
+    std::string instance;
+    uint64_t address;
+  };
+  struct MemoryDump {
+    std::string instance;
+    std::string file;
+    std::string memorySpace;  // name or id; empty for the first
+    uint64_t address;
+    uint64_t size;
+  };
+  std::vector<Breakpoint> breakpoints;
+  std::vector<StartAddress> startAddresses;
+  std::vector<MemoryDump> memoryDumps;
+
+  std::string restoreDirectory;
+  std::string saveDirectory;
+
+  double cpuTimeLimit = -1;  // seconds of the process's CPU time; negative for none
+  double runTimeLimit = -1;  // seconds of wall-clock time; negative for none
+  uint64_t cycleLimit = 0;   // 0 for none
+
+  uint16_t sorelMinPort = 7100;
+  uint16_t sorelMaxPort = 7163;
+  bool shutdownOnRelease = false;  // end the run when the last debugger leaves
+  bool statistics = false;
+};
+
+}  // namespace scx
