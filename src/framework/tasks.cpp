@@ -1,0 +1,143 @@
+#include "framework/tasks.h"
+
+#include <exception>
+
+namespace kt {
+
+// Lives on the stack of the thread that waits; the queue's lock guards it.
+struct TaskQueue::Waiter {
+  enum class State { Waiting, Done, Cancelled } state = State::Waiting;
+  std::exception_ptr error;
+  std::condition_variable ended;
+
+  void end(State how) {
+    state = how;
+    ended.notify_one();  // under the lock, because the waiter may be gone right after it
+  }
+};
+
+TaskQueue& TaskQueue::instance() {
+  static TaskQueue queue;
+  return queue;
+}
+
+namespace {
+// Makes the queue while the program is loaded, on its main thread.
+[[maybe_unused]] const TaskQueue& made = TaskQueue::instance();
+}  // namespace
+
+bool TaskQueue::append(Task task) {
+  {
+    std::lock_guard lock(mutex_);
+    if (closed_) return false;
+    tasks_.push_back(std::move(task));
+  }
+  changed_.notify_all();
+  std::lock_guard lock(wakerMutex_);
+  if (waker_) waker_();
+  return true;
+}
+
+bool TaskQueue::post(Work work, const void* owner) { return append({std::move(work), owner, nullptr}); }
+
+void TaskQueue::withdraw(const void* owner) {
+  std::deque<Task> dropped;  // destroyed without the lock
+  std::lock_guard lock(mutex_);
+  for (auto task = tasks_.begin(); task != tasks_.end();) {
+    if (task->owner == owner && !task->waiter) {
+      dropped.push_back(std::move(*task));
+      task = tasks_.erase(task);
+    } else {
+      ++task;
+    }
+  }
+}
+
+bool TaskQueue::run(const Work& work) {
+  if (isSimulationThread()) {
+    work();
+    return true;
+  }
+  Waiter waiter;
+  if (!append({std::ref(work), nullptr, &waiter})) return false;
+  std::unique_lock lock(mutex_);
+  waiter.ended.wait(lock, [&] { return waiter.state != Waiter::State::Waiting; });
+  if (waiter.error) std::rethrow_exception(waiter.error);
+  return waiter.state == Waiter::State::Done;
+}
+
+bool TaskQueue::serveOne(std::unique_lock<std::mutex>& lock) {
+  if (tasks_.empty()) return false;
+  Task task = std::move(tasks_.front());
+  tasks_.pop_front();
+  lock.unlock();
+  std::exception_ptr error;
+  try {
+    task.work();
+  } catch (...) {
+    error = std::current_exception();
+  }
+  task.work = {};
+  if (!task.waiter && error) std::rethrow_exception(error);
+  lock.lock();
+  if (task.waiter) {
+    task.waiter->error = error;
+    task.waiter->end(Waiter::State::Done);
+  }
+  return true;
+}
+
+void TaskQueue::serve() {
+  std::unique_lock lock(mutex_);
+  while (serveOne(lock)) {
+  }
+}
+
+bool TaskQueue::serveUntil(const std::function<bool()>& condition,
+                           std::optional<std::chrono::steady_clock::time_point> limit) {
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    uint64_t seen = wakes_;
+    lock.unlock();
+    if (condition()) return true;
+    lock.lock();
+    if (serveOne(lock)) continue;
+    auto news = [&] { return !tasks_.empty() || wakes_ != seen; };
+    if (!limit) {
+      changed_.wait(lock, news);
+    } else if (!changed_.wait_until(lock, *limit, news)) {
+      lock.unlock();
+      return condition();
+    }
+  }
+}
+
+void TaskQueue::wake() {
+  {
+    std::lock_guard lock(mutex_);
+    ++wakes_;
+  }
+  changed_.notify_all();
+}
+
+void TaskQueue::setWaker(std::function<void()> waker) {
+  std::lock_guard lock(wakerMutex_);
+  waker_ = std::move(waker);
+}
+
+void TaskQueue::close() {
+  std::deque<Task> cancelled;  // destroyed without the lock
+  std::lock_guard lock(mutex_);
+  closed_ = true;
+  cancelled.swap(tasks_);
+  for (Task& task : cancelled) {
+    if (task.waiter) task.waiter->end(Waiter::State::Cancelled);
+  }
+}
+
+void TaskQueue::open() {
+  std::lock_guard lock(mutex_);
+  closed_ = false;
+}
+
+}  // namespace kt

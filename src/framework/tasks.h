@@ -1,0 +1,92 @@
+// Work that other host threads bring to the simulation thread.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <type_traits>
+
+namespace kt {
+
+/// The queue between the host threads at the edges and the simulation thread. Tasks run one at a time, in the
+/// order in which they came, and never while the queue's lock is held. The simulation thread serves the queue
+/// between two steps of simulated time, and whenever it waits for a client, for a debugger or for real time.
+class TaskQueue {
+ public:
+  using Work = std::function<void()>;
+
+  /// The process's queue. The thread that loaded the program is the simulation thread until another one
+  /// adopts it.
+  static TaskQueue& instance();
+
+  void adoptCurrentThread() { simulationThread_ = std::this_thread::get_id(); }
+  bool isSimulationThread() const { return simulationThread_ == std::this_thread::get_id(); }
+
+  /// Queues work and doesn't wait. The owner can withdraw what hasn't run yet. False when the queue is
+  /// closed.
+  bool post(Work work, const void* owner = nullptr);
+  void withdraw(const void* owner);
+
+  /// Runs work on the simulation thread and waits for its end; at once when that is the calling thread. An
+  /// exception comes back to the caller. False when the work was cancelled and hasn't run.
+  bool run(const Work& work);
+
+  /// For the simulation thread: runs everything that is queued, and what comes in meanwhile.
+  void serve();
+  /// The same until the condition holds or the limit has passed; true when the condition holds. The condition
+  /// is looked at after every task and every wake().
+  bool serveUntil(const std::function<bool()>& condition,
+                  std::optional<std::chrono::steady_clock::time_point> limit = {});
+  /// Makes a waiting simulation thread look at its condition again.
+  void wake();
+
+  /// How a running simulation hears that there is work: a function that any thread may call and that only
+  /// raises a flag. An empty one when there is no such simulation.
+  void setWaker(std::function<void()> waker);
+
+  /// Cancels all that is queued and all that will come, until open().
+  void close();
+  void open();
+
+ private:
+  struct Waiter;
+  struct Task {
+    Work work;
+    const void* owner;
+    Waiter* waiter;  // null when nobody waits for the end
+  };
+
+  bool append(Task task);
+  bool serveOne(std::unique_lock<std::mutex>& lock);
+
+  std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
+  std::mutex mutex_;  // guards all below
+  std::condition_variable changed_;
+  std::deque<Task> tasks_;
+  uint64_t wakes_ = 0;
+  bool closed_ = false;
+  std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
+  std::function<void()> waker_;
+};
+
+/// Runs work on the simulation thread and hands back its result, or nothing when it was cancelled because the
+/// simulation ends. For work without a result the answer is whether it has run.
+template <typename Work>
+auto runOnSimulationThread(Work&& work) {
+  using Result = std::invoke_result_t<Work>;
+  if constexpr (std::is_void_v<Result>) {
+    return TaskQueue::instance().run(std::ref(work));
+  } else {
+    std::optional<Result> result;
+    TaskQueue::instance().run([&] { result.emplace(work()); });
+    return result;
+  }
+}
+
+}  // namespace kt

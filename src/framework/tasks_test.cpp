@@ -1,0 +1,94 @@
+#include "framework/tasks.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+namespace kt {
+namespace {
+
+// The test's own thread is the simulation thread.
+struct Tasks : testing::Test {
+  void SetUp() override { queue.adoptCurrentThread(); }
+  void TearDown() override { queue.open(); }
+  TaskQueue& queue = TaskQueue::instance();
+};
+
+TEST_F(Tasks, RunOnTheSimulationThreadInOrderAndHandBackTheirResults) {
+  EXPECT_EQ(runOnSimulationThread([] { return 5; }), 5) << "at once on the simulation thread itself";
+
+  std::vector<int> order;
+  bool done = false;
+  std::thread client([&] {
+    queue.post([&] { order.push_back(1); });
+    EXPECT_EQ(runOnSimulationThread([&] {
+                EXPECT_TRUE(queue.isSimulationThread());
+                order.push_back(2);
+                return order.size();
+              }),
+              2u);
+    EXPECT_TRUE(runOnSimulationThread([&] { queue.post([&] { order.push_back(3); }); }));
+    EXPECT_THROW(runOnSimulationThread([] { throw std::runtime_error("no such register"); }),
+                 std::runtime_error);
+    queue.post([&] { done = true; });
+  });
+  EXPECT_TRUE(queue.serveUntil([&] { return done; }));
+  client.join();
+  EXPECT_EQ(order, (std::vector{1, 2, 3}));
+}
+
+TEST_F(Tasks, AreCancelledWhenTheSimulationEnds) {
+  int runs = 0;
+  std::thread client([&] { EXPECT_EQ(runOnSimulationThread([&] { return ++runs; }), std::nullopt); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // either order must work
+  queue.close();
+  client.join();
+  EXPECT_FALSE(queue.post([&] { ++runs; }));
+  queue.serve();
+  EXPECT_EQ(runs, 0);
+}
+
+TEST_F(Tasks, AreWithdrawnByTheirOwnerAlone) {
+  int mine = 0, others = 0;
+  queue.post([&] { ++mine; }, &mine);
+  queue.post([&] { ++others; }, &others);
+  queue.post([&] { ++mine; }, &mine);
+  queue.withdraw(&mine);
+  queue.serve();
+  EXPECT_EQ(mine, 0);
+  EXPECT_EQ(others, 1);
+}
+
+TEST_F(Tasks, WaitingEndsWithTheLimitOrAWake) {
+  using namespace std::chrono_literals;
+  EXPECT_FALSE(queue.serveUntil([] { return false; }, std::chrono::steady_clock::now() + 5ms));
+  std::atomic<bool> ready = false;
+  std::thread client([&] {
+    ready = true;
+    queue.wake();
+  });
+  EXPECT_TRUE(queue.serveUntil([&] { return ready.load(); }));
+  client.join();
+}
+
+TEST_F(Tasks, LoseNoCallBetweenManyThreads) {
+  constexpr int clients = 4, calls = 2500;
+  int count = 0;
+  std::atomic<int> running = clients;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < clients; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < calls; ++n) EXPECT_TRUE(runOnSimulationThread([&] { ++count; }));
+      --running;
+      queue.wake();
+    });
+  }
+  EXPECT_TRUE(queue.serveUntil([&] { return running == 0; }));
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(count, clients * calls);
+}
+
+}  // namespace
+}  // namespace kt
