@@ -1,0 +1,206 @@
+#include "framework/connector.h"
+
+#include <algorithm>
+#include <iostream>
+
+#include "framework/port.h"
+
+namespace kt {
+
+namespace {
+
+void list(std::ostream& out, const std::vector<ConnectorBase*>& connectors) {
+  if (connectors.empty()) {
+    out << std::endl;
+    return;
+  }
+  out << ": " << std::endl;
+  for (const ConnectorBase* connector : connectors) out << "    " << connector->getHierarchicalName() << std::endl;
+}
+
+}  // namespace
+
+std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::nobody() {
+  static const auto list = std::make_shared<const BehaviourList>();
+  return list;
+}
+
+std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::with(const BehaviourList& list, Binding more) {
+  auto longer = std::make_shared<BehaviourList>(list);
+  longer->push_back(std::move(more));
+  return longer;
+}
+
+ConnectorBase::ConnectorBase(Role role, Port* port, std::string_view name)
+    : role_(role), port_(port), name_(name), own_(nobody()), defaults_(nobody()) {
+  if (port) port->addBehavior(*this);
+}
+
+ConnectorBase::~ConnectorBase() {
+  for (ConnectorBase* other : to_) std::erase(role_ == Role::Peer ? other->to_ : other->from_, this);
+  for (ConnectorBase* other : from_) std::erase(other->to_, this);
+  if (role_ != Role::Peer) {
+    for (ConnectorBase* dependant : dependants()) dependant->invalidate();
+  } else if (group_) {
+    std::erase(*group_, this);
+    if (!group_->empty()) group_->front()->invalidate();
+  }
+}
+
+std::string ConnectorBase::getHierarchicalName() const {
+  return port_ ? port_->getHierarchicalName() + "." + std::string(name_) : std::string(name_);
+}
+
+std::string ConnectorBase::getTypeName() const { return typeName(typeid(*this)); }
+
+bool ConnectorBase::isCompatible(const ConnectorBase& other) const { return typeid(*this) == typeid(other); }
+
+bool ConnectorBase::bind(ConnectorBase& other) {
+  if (!isCompatible(other)) return false;
+  if (role_ == Role::Peer) {
+    invalidate();
+    other.invalidate();
+    to_.push_back(&other);
+    other.to_.push_back(this);
+    return true;
+  }
+  to_.push_back(&other);
+  other.from_.push_back(this);
+  ConnectorBase& puller = role_ == Role::Slave ? *this : other;
+  if (!puller.local_) puller.invalidate();
+  return true;
+}
+
+bool ConnectorBase::unbind(ConnectorBase& other) {
+  if (!isCompatible(other)) return false;
+  // Invalidate first: what a peer group reaches is known by its old connections.
+  (role_ == Role::Master ? other : *this).invalidate();
+  if (role_ == Role::Peer) other.invalidate();
+  std::erase(to_, &other);
+  std::erase(role_ == Role::Peer ? other.to_ : other.from_, this);
+  return true;
+}
+
+void ConnectorBase::unbindAll() {
+  while (!to_.empty()) unbind(*to_.back());
+  while (!from_.empty()) from_.back()->unbind(*this);
+}
+
+bool ConnectorBase::isUnbound() { return behaviours()->empty(); }
+
+void ConnectorBase::setLocal(bool local) {
+  invalidate();
+  local_ = local;
+}
+
+void ConnectorBase::addBinding(Binding binding) {
+  own_ = with(*own_, std::move(binding));
+  invalidate();
+}
+
+void ConnectorBase::addDefaultBinding(Binding binding) {
+  defaults_ = with(*defaults_, std::move(binding));
+  resetBehaviour();
+}
+
+void ConnectorBase::removeBinding(const void* binding) {
+  auto rest = std::make_shared<BehaviourList>(*own_);
+  std::erase_if(*rest, [binding](const Binding& own) { return own.delegate.object == binding; });
+  own_ = rest;
+  invalidate();
+}
+
+void ConnectorBase::invalidate() {
+  if (auto group = std::move(group_)) {
+    for (ConnectorBase* member : *group) {
+      member->group_.reset();
+      member->active_.reset();
+      member->resetBehaviour();
+    }
+  } else if (active_) {  // else nobody has built on this connector since the last change
+    active_.reset();
+    for (ConnectorBase* dependant : dependants()) {
+      if (!dependant->local_) dependant->invalidate();
+    }
+    resetBehaviour();
+  }
+}
+
+void ConnectorBase::gatherPeers(const std::shared_ptr<PeerGroup>& group) {
+  if (group_ == group) return;
+  group_ = group;
+  group->push_back(this);
+  for (ConnectorBase* peer : to_) peer->gatherPeers(group);
+}
+
+std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::getActiveBehaviourList() {
+  if (active_) return active_;
+  active_ = own_;
+  auto append = [this](const std::shared_ptr<const BehaviourList>& further) {
+    if (further->empty()) return;
+    if (active_->empty()) {
+      active_ = further;
+    } else {
+      auto both = std::make_shared<BehaviourList>(*active_);
+      both->insert(both->end(), further->begin(), further->end());
+      active_ = both;
+    }
+  };
+  if (role_ == Role::Peer) {
+    gatherPeers(std::make_shared<PeerGroup>());
+    for (ConnectorBase* member : *group_) {
+      if (member != this) append(member->own_);
+    }
+    for (ConnectorBase* member : *group_) member->active_ = active_;
+  } else if (!local_) {
+    for (ConnectorBase* source : sources()) append(source->getActiveBehaviourList());
+  }
+  return active_;
+}
+
+std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::behaviours() {
+  auto active = getActiveBehaviourList();
+  return active->empty() ? defaults_ : active;
+}
+
+void ConnectorBase::reportUndefinedBehaviour() {
+  std::cerr << "*** Call to undefined behaviour:\n" << std::flush;
+  dump(std::cout);
+}
+
+void ConnectorBase::dump(std::ostream& out) {
+  const char* titles[] = {"MasterConnector: ", "SlaveConnector:  ", "PeerConnector: "};
+  out << titles[static_cast<int>(role_)] << getHierarchicalName() << "(" << this << "), ";
+  if (role_ == Role::Peer) {
+    out << "connected to " << to_.size() << " peers";
+    list(out, to_);
+    if (group_) {
+      out << "  Peer Group @" << group_.get();
+      list(out, *group_);
+    }
+    if (active_) {
+      out << "  Active behaviour list: " << active_.get() << " (" << active_->size()
+          << " normal behaviours and 0 call id behaviours)";
+    } else {
+      out << "  NULL active behaviour list";
+    }
+    out << std::endl
+        << "  " << own_->size() << " normal local bindings" << std::endl
+        << "  0 call id local bindings" << std::endl
+        << "  " << defaults_->size() << " default bindings" << std::endl;
+    return;
+  }
+  out << (local_ ? "local" : "not local") << ", connected to " << to_.size() << " slaves";
+  list(out, to_);
+  out << "  connected from " << from_.size() << " masters";
+  list(out, from_);
+  out << "Active behaviour list @" << active_.get() << ": ";
+  if (active_) {
+    out << active_->size() << " normal behaviours" << std::endl << "0 call id behaviours" << std::endl;
+  } else {
+    out << "0 behaviours" << std::endl;
+  }
+  out << own_->size() << " normal precall bindings" << std::endl << "0 call id precall bindings" << std::endl;
+}
+
+}  // namespace kt

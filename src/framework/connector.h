@@ -1,0 +1,190 @@
+// Calls between components: a behaviour is one callable operation, and a connector is one end of it.
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+namespace kt {
+
+class Port;
+
+/// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to.
+/// A call runs every implementation that the graph reaches, in binding order, and answers the last result.
+/// All of it happens on the simulation thread.
+class ConnectorBase {
+ public:
+  /// Who implements the behaviour: the port that a connection goes to (Slave), the one it comes from (Master),
+  /// or whoever wants to (Peer).
+  enum class Role : uint8_t { Master, Slave, Peer };
+
+  ConnectorBase(const ConnectorBase&) = delete;
+  ConnectorBase& operator=(const ConnectorBase&) = delete;
+
+  std::string_view getName() const { return name_; }
+  std::string getHierarchicalName() const;
+  std::string getTypeName() const;
+  Role role() const { return role_; }
+
+  /// Connectors go together when role and signature are the same.
+  bool isCompatible(const ConnectorBase& other) const;
+  bool bind(ConnectorBase& other);
+  bool unbind(ConnectorBase& other);
+  void unbindAll();
+
+  /// True when a call would reach nobody. Ask before calling what others may leave out.
+  bool isUnbound();
+  /// A local connector runs only its own implementations, whatever it is bound to.
+  void setLocal(bool local);
+
+  /// Takes back what `addBinding` gave. An implementation must not remove itself while it runs.
+  void removeBinding(const void* binding);
+  void dump(std::ostream& out);
+
+ protected:
+  using Function = void (*)();
+  struct Delegate {
+    void* object = nullptr;
+    Function function = nullptr;
+  };
+  /// An implementation; `owner` keeps a bound lambda alive.
+  struct Binding {
+    Delegate delegate;
+    std::shared_ptr<void> owner;
+  };
+  using BehaviourList = std::vector<Binding>;
+
+  ConnectorBase(Role role, Port* port, std::string_view name);
+  virtual ~ConnectorBase();
+
+  void addBinding(Binding binding);
+  void addDefaultBinding(Binding binding);
+  /// What a call runs: the implementations reached, or else the defaults. Never null.
+  std::shared_ptr<const BehaviourList> behaviours();
+  void reportUndefinedBehaviour();
+
+ private:
+  /// All peers that reach one another. They share one list of implementations until one of them changes.
+  using PeerGroup = std::vector<ConnectorBase*>;
+
+  virtual void resetBehaviour() = 0;  // the next call has to look for its implementations again
+  static std::shared_ptr<const BehaviourList> nobody();
+  static std::shared_ptr<const BehaviourList> with(const BehaviourList& list, Binding more);
+  std::shared_ptr<const BehaviourList> getActiveBehaviourList();
+  void gatherPeers(const std::shared_ptr<PeerGroup>& group);
+  const std::vector<ConnectorBase*>& sources() const { return role_ == Role::Master ? from_ : to_; }
+  const std::vector<ConnectorBase*>& dependants() const { return role_ == Role::Master ? to_ : from_; }
+  void invalidate();
+
+  const Role role_;
+  bool local_ = false;
+  Port* const port_;
+  const std::string_view name_;  // a literal of the protocol
+  std::vector<ConnectorBase*> to_;    // connected to; all peers of a peer
+  std::vector<ConnectorBase*> from_;  // connected from
+  std::shared_ptr<const BehaviourList> own_;
+  std::shared_ptr<const BehaviourList> defaults_;
+  std::shared_ptr<const BehaviourList> active_;  // null until asked for after a change
+  std::shared_ptr<PeerGroup> group_;
+};
+
+template <class Signature>
+class Connector;
+
+/// A connector over one call signature. With one implementation, a call costs one indirect call.
+template <class R, class... A>
+class Connector<R(A...)> : public ConnectorBase {
+ public:
+  R operator()(A... arguments) {
+    return reinterpret_cast<Call>(target_.function)(target_.object, std::forward<A>(arguments)...);
+  }
+
+  /// Implements the behaviour here. The result names the binding for `removeBinding`.
+  template <class F>
+  const void* addBinding(F function) {
+    Binding binding = bindingOf(std::move(function));
+    const void* id = binding.delegate.object;
+    ConnectorBase::addBinding(std::move(binding));
+    return id;
+  }
+  template <class T, class M>
+    requires std::is_member_function_pointer_v<M>
+  const void* addBinding(T* object, M method) {
+    return addBinding([object, method](A... arguments) -> R {
+      return (object->*method)(std::forward<A>(arguments)...);
+    });
+  }
+  /// An implementation for when nobody else provides one.
+  template <class F>
+  void addDefaultBinding(F function) {
+    ConnectorBase::addDefaultBinding(bindingOf(std::move(function)));
+  }
+
+ protected:
+  Connector(Role role, Port* port, std::string_view name) : ConnectorBase(role, port, name) { resetBehaviour(); }
+
+ private:
+  using Call = R (*)(void*, A...);
+
+  template <class F>
+  static Binding bindingOf(F function) {
+    auto owner = std::make_shared<F>(std::move(function));
+    Call call = [](void* object, A... arguments) -> R {
+      return (*static_cast<F*>(object))(std::forward<A>(arguments)...);
+    };
+    return {{owner.get(), reinterpret_cast<Function>(call)}, owner};
+  }
+
+  void resetBehaviour() final { target_ = {this, reinterpret_cast<Function>(&Connector::callFirstTime)}; }
+
+  static R callFirstTime(void* object, A... arguments) {
+    auto& self = *static_cast<Connector*>(object);
+    auto behaviours = self.behaviours();
+    if (behaviours->size() == 1) {
+      self.target_ = behaviours->front().delegate;
+    } else {
+      self.target_ = {&self, reinterpret_cast<Function>(behaviours->empty() ? &callNobody : &callAll)};
+    }
+    return self(std::forward<A>(arguments)...);
+  }
+
+  static R callAll(void* object, A... arguments) {
+    // An implementation may bind or connect meanwhile; this call still runs the list that it started with.
+    auto behaviours = static_cast<Connector*>(object)->behaviours();
+    for (size_t i = 0; i + 1 < behaviours->size(); ++i) {
+      const Delegate& next = (*behaviours)[i].delegate;
+      reinterpret_cast<Call>(next.function)(next.object, arguments...);
+    }
+    const Delegate& last = behaviours->back().delegate;
+    return reinterpret_cast<Call>(last.function)(last.object, std::forward<A>(arguments)...);
+  }
+
+  static R callNobody(void* object, A...) {
+    static_cast<Connector*>(object)->reportUndefinedBehaviour();
+    return R();
+  }
+
+  Delegate target_;
+};
+
+template <class Signature, ConnectorBase::Role role>
+class RoleConnector : public Connector<Signature> {
+ public:
+  /// A behaviour of a port's protocol. The name must be a literal.
+  RoleConnector(Port* port, std::string_view name) : Connector<Signature>(role, port, name) {}
+  RoleConnector() : RoleConnector(nullptr, "(unused connector)") {}
+};
+
+template <class Signature>
+using MasterConnector = RoleConnector<Signature, ConnectorBase::Role::Master>;
+template <class Signature>
+using SlaveConnector = RoleConnector<Signature, ConnectorBase::Role::Slave>;
+template <class Signature>
+using PeerConnector = RoleConnector<Signature, ConnectorBase::Role::Peer>;
+
+}  // namespace kt
