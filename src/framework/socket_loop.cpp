@@ -1,0 +1,292 @@
+#include "framework/socket_loop.h"
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <exception>
+#include <system_error>
+
+namespace kt {
+
+namespace {
+
+thread_local const SocketLoop* currentLoop = nullptr;
+
+bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
+
+class Listener final : public LoopSocket {
+ public:
+  Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::Accepted accepted)
+      : LoopSocket(std::move(socket)), loop_(loop), accepted_(std::move(accepted)) {}
+
+  short wanted() const override { return resting_ ? 0 : POLLIN; }
+
+  void ready(short) override {
+    FileDescriptor client(accept4(descriptor(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    if (!client) {  // the process may be out of descriptors, while the client goes on waiting
+      resting_ = true;
+      loop_.after(std::chrono::milliseconds(100), [this] { resting_ = false; });
+      return;
+    }
+    const int on = 1;
+    setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    auto connection = std::make_shared<SocketConnection>(loop_, std::move(client));
+    loop_.add(connection);
+    accepted_(connection);
+  }
+
+ private:
+  SocketLoop& loop_;
+  SocketLoop::Accepted accepted_;
+  bool resting_ = false;
+};
+
+FileDescriptor openWakeUp() {
+  FileDescriptor wakeUp(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
+  if (!wakeUp) throw std::system_error(errno, std::generic_category(), "Can't start a socket loop");
+  return wakeUp;
+}
+
+FileDescriptor openListener(uint16_t port, SocketLoop::Reach reach) {
+  FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  const int on = 1;  // else the connections of the last run keep the port for a minute
+  setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  address.sin_addr.s_addr = htonl(reach == SocketLoop::Reach::AnyHost ? INADDR_ANY : INADDR_LOOPBACK);
+  const bool open = bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+                    ::listen(socket.get(), 16) == 0;
+  return open ? std::move(socket) : FileDescriptor();
+}
+
+}  // namespace
+
+SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
+    : LoopSocket(std::move(socket)), loop_(loop) {}
+
+void SocketConnection::send(std::string bytes) {
+  if (!loop_.isLoopThread()) {
+    loop_.post(
+        [self = shared_from_this(), bytes = std::move(bytes)]() mutable { self->send(std::move(bytes)); });
+    return;
+  }
+  if (closing_ || descriptor() < 0) return;
+  if (output_.size() - sent_ > outputLimit) {
+    release();
+    return;
+  }
+  if (output_.empty()) {
+    output_ = std::move(bytes);
+    flush();
+  } else {
+    output_ += bytes;
+  }
+}
+
+size_t SocketConnection::trySend(std::string_view bytes) {
+  size_t taken = 0;
+  while (taken < bytes.size() && !blocked_ && descriptor() >= 0) {
+    const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
+    if (count >= 0) {
+      taken += count;
+    } else if (isTemporary(errno)) {
+      blocked_ = errno != EINTR;
+    } else {
+      release();
+    }
+  }
+  return taken;
+}
+
+void SocketConnection::flush() {
+  sent_ += trySend(std::string_view(output_).substr(sent_));
+  if (sent_ == output_.size()) {
+    output_.clear();
+    sent_ = 0;
+  } else if (sent_ > output_.size() / 2) {
+    output_.erase(0, sent_);
+    sent_ = 0;
+  }
+}
+
+void SocketConnection::close() {
+  if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
+  if (!blocked_) return release();
+  closing_ = true;
+  loop_.after(std::chrono::seconds(1), [self = shared_from_this()] { self->release(); });
+}
+
+void SocketConnection::release() {
+  if (descriptor() < 0) return;
+  // Closing with unread input would reset the connection, and the peer could lose the end of our output.
+  char rest[4096];
+  for (int i = 0; i < 256 && recv(descriptor(), rest, sizeof rest, 0) > 0;) ++i;
+  LoopSocket::release();
+}
+
+void SocketConnection::closed() {
+  if (onClosed) onClosed();
+  onData = onDrained = onClosed = nullptr;  // they may hold this connection
+}
+
+std::string SocketConnection::peerAddress() const {
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getpeername(descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
+  char text[INET_ADDRSTRLEN] = "";
+  inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
+  return std::string(text) + ":" + std::to_string(ntohs(address.sin_port));
+}
+
+short SocketConnection::wanted() const {
+  const bool reading = !closing_ && input.size() < inputLimit;
+  return static_cast<short>((reading ? POLLIN : 0) | (blocked_ ? POLLOUT : 0));
+}
+
+void SocketConnection::ready(short events) {
+  try {
+    if (events & POLLOUT) {
+      blocked_ = false;
+      flush();
+      if (!blocked_ && onDrained) onDrained();
+      if (!blocked_ && closing_) release();
+    }
+    if (events & POLLIN) {
+      receive();
+    } else if (events & (POLLERR | POLLHUP | POLLNVAL)) {
+      release();
+    }
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "Connection of %s closed: %s\n", peerAddress().c_str(), error.what());
+    release();
+  }
+}
+
+void SocketConnection::receive() {
+  char block[65536];
+  const ssize_t count = recv(descriptor(), block, sizeof block, 0);
+  if (count > 0) {
+    input.append(block, count);
+    if (onData) onData();
+  } else if (count == 0) {
+    close();
+  } else if (!isTemporary(errno)) {
+    release();
+  }
+}
+
+SocketLoop::SocketLoop(const std::string& threadName) : wakeUp_(openWakeUp()), thread_([this] { run(); }) {
+  pthread_setname_np(thread_.native_handle(), threadName.substr(0, 15).c_str());
+}
+
+SocketLoop::~SocketLoop() {
+  stop();
+  thread_.join();
+}
+
+uint16_t SocketLoop::listen(uint16_t first, uint16_t last, Reach reach, Accepted accepted) {
+  for (uint32_t port = first; port <= last; ++port) {
+    FileDescriptor socket = openListener(static_cast<uint16_t>(port), reach);
+    if (!socket) continue;
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    auto listener = std::make_shared<Listener>(*this, std::move(socket), std::move(accepted));
+    post([this, listener] { add(listener); });
+    return ntohs(address.sin_port);
+  }
+  return 0;
+}
+
+void SocketLoop::post(Task task) {
+  const std::lock_guard lock(postedMutex_);
+  posted_.push_back(std::move(task));
+  if (posted_.size() == 1) eventfd_write(wakeUp_.get(), 1);
+}
+
+void SocketLoop::stop(std::chrono::milliseconds patience) {
+  post([this, patience] {
+    end_ = std::min(end_.value_or(Clock::time_point::max()), Clock::now() + patience);
+  });
+}
+
+void SocketLoop::add(std::shared_ptr<LoopSocket> socket) { sockets_.push_back(std::move(socket)); }
+
+void SocketLoop::after(std::chrono::milliseconds delay, Task task) {
+  timers_.emplace(Clock::now() + delay, std::move(task));
+}
+
+bool SocketLoop::isLoopThread() const { return currentLoop == this; }
+
+void SocketLoop::run() {
+  currentLoop = this;
+  sigset_t all;  // signals belong to the program's own threads
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+  // The last round still accepts and serves whoever has come before the end.
+  do {
+    runTasks();
+    serveSockets();
+  } while (!end_ || (isSending() && Clock::now() < *end_));
+  for (const auto& socket : sockets_) socket->release();
+  forgetClosedSockets();
+}
+
+void SocketLoop::forgetClosedSockets() {
+  const auto firstClosed = std::stable_partition(
+      sockets_.begin(), sockets_.end(), [](const auto& socket) { return socket->descriptor() >= 0; });
+  const std::vector closed(firstClosed, sockets_.end());
+  sockets_.erase(firstClosed, sockets_.end());
+  for (const auto& socket : closed) socket->closed();
+}
+
+void SocketLoop::runTasks() {
+  std::vector<Task> tasks;
+  {
+    const std::lock_guard lock(postedMutex_);
+    tasks.swap(posted_);
+  }
+  for (const Task& task : tasks) task();
+  for (const auto now = Clock::now(); !timers_.empty() && timers_.begin()->first <= now;) {
+    timers_.extract(timers_.begin()).mapped()();
+  }
+}
+
+void SocketLoop::serveSockets() {
+  forgetClosedSockets();
+  const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // handlers add and release
+  std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
+  for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
+  if (poll(polled.data(), polled.size(), waitingTime()) <= 0) return;
+  eventfd_t ignored;
+  if (polled[0].revents) eventfd_read(wakeUp_.get(), &ignored);
+  for (size_t i = 0; i < served.size(); ++i) {
+    const short events = polled[i + 1].revents;
+    if (events && served[i]->descriptor() >= 0) served[i]->ready(events);
+  }
+}
+
+bool SocketLoop::isSending() const {
+  return std::any_of(sockets_.begin(), sockets_.end(),
+                     [](const auto& socket) { return socket->isSending(); });
+}
+
+int SocketLoop::waitingTime() const {
+  if (end_ && !isSending()) return 0;
+  auto until = end_.value_or(Clock::time_point::max());
+  if (!timers_.empty()) until = std::min(until, timers_.begin()->first);
+  if (until == Clock::time_point::max()) return -1;
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+  return static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
+}
+
+}  // namespace kt

@@ -1,0 +1,56 @@
+// A blocking client for tests of whatever listens on a port of this host. Every wait ends after ten seconds.
+#pragma once
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+
+#include <string>
+#include <string_view>
+
+#include "framework/file_descriptor.h"
+
+namespace kt {
+
+class SocketTestClient {
+ public:
+  explicit SocketTestClient(uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    const timeval patience{10, 0};
+    setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    connected_ = connect(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+  }
+
+  bool isConnected() const { return connected_; }
+  bool send(std::string_view bytes) {
+    return ::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL) ==
+           static_cast<ssize_t>(bytes.size());
+  }
+
+  /// Exactly so many bytes; fewer when the connection ends or falls silent before.
+  std::string receive(size_t count) {
+    std::string bytes(count, '\0');
+    size_t got = 0;
+    for (ssize_t n = 1; got < count && n > 0; got += n > 0 ? n : 0) {
+      n = recv(socket_.get(), bytes.data() + got, count - got, 0);
+    }
+    bytes.resize(got);
+    return bytes;
+  }
+
+  /// Everything up to the end of the connection.
+  std::string receiveAll() {
+    std::string all;
+    for (std::string part; !(part = receive(65536)).empty();) all += part;
+    return all;
+  }
+
+ private:
+  FileDescriptor socket_;
+  bool connected_ = false;
+};
+
+}  // namespace kt
