@@ -1,0 +1,56 @@
+// Where the messages of the engine and of the SystemC side go: SystemC's own reports.
+#pragma once
+
+#include <cstdarg>
+#include <memory>
+#include <mutex>
+#include <source_location>
+
+namespace scx {
+
+/// The title of messages about features that will go away. Users can silence them.
+inline constexpr const char* kDeprecated = "/ZURN/Lumetra/deprecated";
+
+/// The title of a message, and the place in the program that it comes from.
+struct ReportTitle {
+  ReportTitle(const char* text, std::source_location where = std::source_location::current())
+      : text(text), where(where) {}
+  const char* text;
+  std::source_location where;
+};
+
+/// Formats messages as printf does and hands them to SystemC, from any thread. QN_SCX_VERBOSITY_LEVEL sets
+/// how much is shown; with QN_SCX_ENABLE_ASYNC_REPORT a thread of its own shows it, so that a slow console
+/// doesn't hold up the simulation. An error counts towards the exit code of the program.
+class scx_report_handler {
+ public:
+  static constexpr int kAnnouncement = 200;  // shown unless the user asked for less
+  static constexpr int kTrace = 500;         // the program's own steps
+
+  scx_report_handler();
+  ~scx_report_handler();
+  scx_report_handler(const scx_report_handler&) = delete;
+
+  void set_verbosity(int level);
+  int verbosity() const;
+
+  [[gnu::format(printf, 3, 4)]] void info(ReportTitle title, const char* format, ...);
+  /// Shown when the verbosity is at least `level`.
+  [[gnu::format(printf, 4, 5)]] void info_at(int level, ReportTitle title, const char* format, ...);
+  [[gnu::format(printf, 3, 4)]] void warning(ReportTitle title, const char* format, ...);
+  [[gnu::format(printf, 3, 4)]] void error(ReportTitle title, const char* format, ...);
+  [[gnu::format(printf, 3, 4)]] void fatal(ReportTitle title, const char* format, ...);
+
+ private:
+  class Display;
+  void report(int severity, const ReportTitle& title, const char* format, va_list arguments);
+
+  std::mutex mutex_;  // SystemC's counters know nothing of threads
+  std::unique_ptr<Display> display_;
+};
+
+/// The process's report handler, which lives as long as the simulation controller. Ends the program with a
+/// message when there is none.
+scx_report_handler& getReportHandler();
+
+}  // namespace scx
