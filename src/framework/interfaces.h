@@ -89,6 +89,8 @@ void registerAs(KUInterfaceRegistry& registry, T* interface) {
 
 namespace kt {
 
+class Component;
+
 /// The well-known objects of a simulation by name: "scheduler", "kumoSimulation", "qtrRegistry".
 class ComponentRegistry : public eslapi::KUInterface {
  public:
@@ -147,7 +149,8 @@ class SimpleComponentRegistry final : public ComponentRegistry {
 class SimulationContext {
  public:
   virtual ~SimulationContext() = default;
-  virtual scx::SimulationEngine* getSimulationEngine() { return nullptr; }
+  /// The engine as the component that offers the ports "kumoExec" and "simExec".
+  virtual Component* getSimulationEngine() { return nullptr; }
   virtual eslapi::KUInterfaceRegistry* getGlobalInterface() { return nullptr; }
 };
 
