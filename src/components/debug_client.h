@@ -1,0 +1,49 @@
+// What the clients of a component's debug view share: whole lists, readable errors, and the commands that
+// users give to a processor.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "components/debug_interface.h"
+
+namespace eslapi {
+
+/// A list that a debug view hands out in pages, whole. `readPage` takes the start index, the desired number,
+/// where the actual number goes, and where the records go. A page that fails ends the list.
+template <typename Record, typename ReadPage>
+std::vector<Record> readList(ReadPage readPage, uint32_t pageSize = 100) {
+  std::vector<Record> records;
+  uint32_t actual = pageSize;
+  while (actual >= pageSize) {
+    const auto start = static_cast<uint32_t>(records.size());
+    records.resize(start + pageSize);
+    actual = 0;
+    const KUMOReturn_t status = readPage(start, pageSize, &actual, records.data() + start);
+    actual = std::min(actual, pageSize);
+    records.resize(start + actual);
+    if (status != KUMO_STATUS_OK) break;
+  }
+  return records;
+}
+
+inline std::vector<KUMOMemSpaceDesc_t> readMemorySpaces(KUMO& target) {
+  return readList<KUMOMemSpaceDesc_t>([&](auto... page) { return target.KUMOMemGetSpaces(page...); });
+}
+
+/// The space that a user names by its name or by its number.
+const KUMOMemSpaceDesc_t* findMemorySpace(std::span<const KUMOMemSpaceDesc_t> spaces, std::string_view text);
+
+/// The target's own words for its last failure, or else the status.
+std::string errorText(KUMO& target, KUMOReturn_t status);
+
+/// Each answers an error text, empty when all went well. Without a thread the breakpoint is for all of them.
+std::string setBreakpoint(KUMO& target, uint64_t address, std::optional<uint32_t> thread);
+std::string setProgramCounter(KUMO& target, uint64_t address);
+
+}  // namespace eslapi

@@ -1,0 +1,52 @@
+// How debuggers and plug-ins see the simulation as a whole: its debuggable instances, and its end.
+#pragma once
+
+#include <cstdint>
+
+#include "components/debug_records.h"
+#include "framework/interfaces.h"
+
+namespace eslapi {
+
+class KUMO;
+
+/// Is told what concerns the simulation as a whole. It may add and remove itself while it is being told.
+class KUMOSimulationCallback : public KUInterface {
+ public:
+  static constexpr const char* name = "eslapi.KUMOSimulationCallback2";
+  static constexpr uint32_t revision = 0;
+  virtual void simMessage(const char* text) = 0;
+  virtual void simShutdown() = 0;
+  virtual void simKilled() = 0;
+};
+
+/// The running simulation. Its component "kumoSimulation" in the component registry offers this interface.
+class KUMOSimulation : public KUInterface {
+ public:
+  static constexpr const char* name = "eslapi.KUMOSimulation2";
+  static constexpr uint32_t revision = 0;
+  /// A debugger leaves. The simulation ends when it says so, or when it was the last one and the user said
+  /// so.
+  virtual void Release(bool shutdown) = 0;
+  virtual void AddCallbackObject(KUMOSimulationCallback* callback) = 0;
+  virtual void RemoveCallbackObject(KUMOSimulationCallback* callback) = 0;
+  /// Copies descriptions of instances, in the order of their ids.
+  virtual KUMOReturn_t GetTargetInfos(uint32_t startIndex, uint32_t desiredNumberOfTargetInfos,
+                                      KUMOTargetInfo_t* targetInfos, uint32_t* actualNumberOfTargetInfos) = 0;
+  /// The debug view of an instance, or null.
+  virtual KUMO* GetTarget(uint32_t id) = 0;
+};
+
+/// Through which a debugger selects the simulation; there is one, with the id 0.
+class KUMOBroker : public KUInterface {
+ public:
+  static constexpr const char* name = "eslapi.KUMOBroker2";
+  static constexpr uint32_t revision = 0;
+  virtual void Release() = 0;
+  virtual KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
+                                          KUMOSimulationInfo_t* simulationInfos,
+                                          uint32_t* actualNumberOfSimulations) = 0;
+  virtual KUMOSimulation* SelectSimulation(uint32_t simulationId, KUMOSimulationCallback* callback) = 0;
+};
+
+}  // namespace eslapi

@@ -1,0 +1,46 @@
+// The ports of the simulation engine through which components run, stop and end the simulation. They are
+// found on the engine under the names "kumoExec" and "simExec".
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "components/debug_records.h"
+#include "framework/interfaces.h"
+#include "framework/port.h"
+
+namespace eslapi {
+class KUMO;
+}
+
+namespace kt {
+
+/// What a component's debug view needs when a debugger wants the simulation to run, stop or start anew.
+struct KUMOExecutionControlProtocolWroughtTool : Port {
+  SlaveConnector<eslapi::KUMOReturn_t()> run{this, "run"};
+  SlaveConnector<eslapi::KUMOReturn_t(uint64_t cycles)> stepCycle{this, "stepCycle"};
+  SlaveConnector<eslapi::KUMOReturn_t()> stop{this, "stop"};
+  SlaveConnector<eslapi::KUMOReturn_t(uint32_t level)> reset{this, "reset"};
+  SlaveConnector<std::string(const std::string& name)> getSystemProperty{this, "getSystemProperty"};
+  SlaveConnector<eslapi::KUMOReturn_t(eslapi::KUMO*, eslapi::KUMOTargetInfo_t*)> getTargetInfo{
+      this, "getTargetInfo"};
+  SlaveConnector<eslapi::KUMOExecModeNumber_t()> getExecMode{this, "getExecMode"};
+
+  // The engine tells every debug view.
+  MasterConnector<void()> callbackModeChangeRun{this, "callbackModeChangeRun"};
+  MasterConnector<void()> callbackModeChangeStop{this, "callbackModeChangeStop"};
+  MasterConnector<void(uint32_t level)> callbackReset{this, "callbackReset"};
+  MasterConnector<void(const std::string& text)> callbackMessage{this, "callbackMessage"};
+};
+
+/// What a model itself may ask of the simulation.
+struct SimExecutionControlProtocolWrought : Port {
+  SlaveConnector<void()> stop{this, "stop"};
+  SlaveConnector<void(const std::string& message)> stopAndFatalError{this, "stopAndFatalError"};
+  SlaveConnector<void()> simShutdown{this, "simShutdown"};
+  SlaveConnector<void(const char* text)> simMessage{this, "simMessage"};
+  SlaveConnector<void()> simKilled{this, "simKilled"};
+  SlaveConnector<eslapi::KUInterface*()> getGlobalInterface{this, "getGlobalInterface"};
+};
+
+}  // namespace kt
