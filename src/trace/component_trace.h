@@ -1,0 +1,63 @@
+// The trace sources of one component.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "framework/interfaces.h"
+#include "trace/event_source.h"
+
+namespace kt {
+
+/// Offers a component's sources to listeners, in the order of their names. Sources belong to the component
+/// and leave by themselves. Hidden ones are only found by name, unless QUARNEL_SHOW_HIDDEN_TRACE_SOURCES is
+/// set.
+class ComponentTrace final : public eslapi::KUInterface {
+ public:
+  static constexpr const char* name = "ComponentTraceInterface1";
+  static constexpr uint32_t revision = 2;
+
+  /// What listeners see of the component.
+  struct Target {
+    std::string instanceName;
+    std::string type;
+    std::string version;
+  };
+
+  /// The owner answers for all other interfaces.
+  explicit ComponentTrace(eslapi::KUInterface* owner = nullptr, Target target = {});
+  ~ComponentTrace() override;
+
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override;
+
+  void registerEventSource(EventSourceBase& source);
+  void registerHiddenEventSource(EventSourceBase& source);
+
+  size_t sourceCount() const { return visible_.size(); }
+  EventSourceBase& sourceByIndex(size_t i) const { return *visible_[i]; }
+  /// Hidden ones too; null when there is none.
+  EventSourceBase* sourceByName(std::string_view name) const;
+  /// The index of a source that isn't hidden, or KTEventClass::kNotFound.
+  uint32_t visibleSourceIndex(std::string_view name) const;
+
+  void setTarget(Target target) { target_ = std::move(target); }
+  const std::string& targetName() const { return target_.type; }
+  const std::string& targetVersion() const { return target_.version; }
+  /// The instance's name, or what else is known of the component.
+  std::string displayName() const;
+
+ private:
+  friend class EventSourceBase;
+  using Sources = std::vector<EventSourceBase*>;
+  void add(Sources& sources, EventSourceBase& source);
+  void forget(EventSourceBase& source);
+
+  eslapi::KUInterface* owner_;
+  Target target_;
+  Sources visible_;  // both sorted by name
+  Sources hidden_;
+};
+
+}  // namespace kt

@@ -1,0 +1,234 @@
+// Trace events: what a component tells about its work, typed where it is fired and described to whoever
+// listens.
+//
+//   kt::EventSource<uint32_t, bool, std::string_view> wake{
+//       "WAKE", "A request to wake up", {{"STATE", "State before", {{0, "Off"}, {1, "On"}}},
+//                                        {"ACCEPTED", "Whether it was accepted"},
+//                                        {"REASON", "What the requester gave as reason", 60}}};
+//   trace.registerEventSource(wake);
+//   wake.fire(state, accepted, reason);    // one test while nobody listens
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "framework/listeners.h"
+
+namespace kt {
+
+class BypassTraceConsumer;
+class ComponentTrace;
+class EventSourceBase;
+
+/// The value of one field: a number of any kind, a text or a block of bytes.
+struct TraceValue {
+  TraceValue() = default;
+  template <class T>
+  requires std::integral<T> || std::is_enum_v<T> TraceValue(T value)
+      : number(static_cast<uint64_t>(value)) {}  // a signed one keeps its sign in 64 bits
+  TraceValue(float value) : number(std::bit_cast<uint32_t>(value)) {}
+  TraceValue(double value) : number(std::bit_cast<uint64_t>(value)) {}
+  TraceValue(std::string_view text) : data(text.data(), text.size()) {}
+  TraceValue(std::span<const uint8_t> bytes)
+      : data(reinterpret_cast<const char*>(bytes.data()), bytes.size()) {}
+
+  uint64_t number = 0;
+  std::string_view data;
+};
+
+enum class FieldType : uint32_t { Unsigned = 0, Signed = 1, Bool = 2, Enumeration = 3, Float = 4, Text = 5 };
+
+/// One field of an event. A component gives its texts, its value names, and for text and bytes the most that
+/// is recorded (of a text with its final zero); type and size follow from the argument of `fire`.
+class KTEventFieldType {
+ public:
+  using EnumEntry = std::pair<uint32_t, std::string>;
+
+  KTEventFieldType(std::string name, std::string description, std::vector<EnumEntry> names = {});
+  KTEventFieldType(std::string name, std::string description, uint16_t maxSize)
+      : name_(std::move(name)), description_(std::move(description)), maxSize_(maxSize) {}
+
+  uint32_t fieldIndex() const { return index_; }
+  const std::string& fieldName() const { return name_; }
+  const std::string& fieldDescription() const { return description_; }
+  FieldType fieldType() const { return type_; }
+  uint16_t fieldSize() const { return size_; }  // 0 for text and bytes
+  uint16_t fieldMaxSize() const { return maxSize_; }
+  bool hasVariableSize() const { return size_ == 0; }
+  const std::vector<EnumEntry>& enumEntries() const { return names_; }  // in the order of their values
+  /// The name of a value, or null.
+  const std::string* enumName(uint32_t value) const;
+
+ private:
+  friend class EventSourceBase;
+  std::string name_;
+  std::string description_;
+  std::vector<EnumEntry> names_;
+  uint32_t index_ = 0;
+  FieldType type_ = FieldType::Unsigned;
+  uint16_t size_ = 0;
+  uint16_t maxSize_ = 0;
+};
+
+/// The choice of some of a source's fields, and who gets them. A record holds the class's id (16 bits) and
+/// then the chosen fields in order; text and bytes are a 16-bit length and always take their maximum.
+class KTEventClass {
+ public:
+  using Callback = void (*)(void* user, const KTEventClass& eventClass, const uint8_t* record);
+  static constexpr uint32_t kNotFound = 0xFFFFFFFF;
+
+  KTEventClass(EventSourceBase& source, uint32_t mask);
+
+  uint16_t classId() const { return id_; }
+  EventSourceBase& classSource() const { return source_; }
+  uint32_t classMask() const { return mask_; }
+  size_t recordSize() const { return recordSize_; }
+  size_t classFieldCount() const { return fields_.size(); }
+  const KTEventFieldType& classField(size_t i) const { return *fields_[i].type; }
+  /// The place of a field among the chosen ones, or kNotFound.
+  uint32_t classFieldPosition(std::string_view name) const;
+  /// Where the i-th chosen field's data starts in a record.
+  size_t fieldOffset(size_t i) const { return fields_[i].offset; }
+  /// The i-th chosen field of a record; text and bytes live as long as the record.
+  TraceValue fieldValue(size_t i, const uint8_t* record) const;
+
+  /// The same pair may be registered twice and is then called twice.
+  void registerCallback(Callback callback, void* user);
+  /// False when there is no such pair.
+  bool unregisterCallback(Callback callback, void* user);
+  bool hasCallbacks() const { return !callbacks_.empty(); }
+
+ private:
+  friend class EventSourceBase;
+  struct Field {
+    const KTEventFieldType* type;
+    size_t offset;
+  };
+  void dispatch(std::span<const TraceValue> values);
+  void write(uint8_t* record, std::span<const TraceValue> values) const;
+
+  EventSourceBase& source_;
+  const uint32_t mask_;
+  const uint16_t id_;
+  size_t recordSize_;
+  std::vector<Field> fields_;
+  std::vector<uint8_t> record_;
+  Listeners<std::pair<Callback, void*>> callbacks_;
+};
+
+/// Counts the events of the source that it is attached to, upwards, and says when it passes zero.
+class EventCounter {
+ public:
+  virtual ~EventCounter() = default;
+  virtual void counterExpired() {}
+  uint32_t value = 0;  // -n to expire with the n-th event
+  bool armed = false;
+};
+
+/// A source without its types: what listeners see.
+class EventSourceBase {
+ public:
+  EventSourceBase(const EventSourceBase&) = delete;
+  EventSourceBase& operator=(const EventSourceBase&) = delete;
+  virtual ~EventSourceBase();
+
+  const std::string& sourceName() const { return name_; }
+  const std::string& sourceDescription() const { return description_; }
+  /// "board.uart.NAME", for messages.
+  std::string fullName() const;
+  /// The place among the component's sources that aren't hidden, or KTEventClass::kNotFound.
+  uint32_t indexInComponent() const;
+  size_t fieldCount() const { return fields_.size(); }
+  /// Null when there is no such field.
+  const KTEventFieldType* fieldByName(std::string_view name) const;
+  const KTEventFieldType* fieldByIndex(size_t i) const { return i < fields_.size() ? &fields_[i] : nullptr; }
+
+  /// The event class for the fields whose bits are set in the mask. All who ask for the same share one.
+  KTEventClass& eventClassFor(uint32_t mask);
+
+  /// Counters grow by one with each event.
+  void attachCounter(uint64_t& counter);
+  void attachCounter(EventCounter& counter);
+  bool detachCounter(uint64_t& counter);
+  bool detachCounter(EventCounter& counter);
+
+  /// Whether anybody listens. Ask before gathering values that cost time.
+  bool isActive() const { return active_; }
+  /// Called when the first listener has come and when the last one has gone.
+  std::function<void(bool active)> activationChanged;
+
+  /// Who prints each event, or null. At first it is the one that the environment asks for.
+  void setBypassConsumer(BypassTraceConsumer* consumer);
+
+ protected:
+  EventSourceBase(std::string name, std::string description, std::vector<KTEventFieldType> fields);
+  void describeField(size_t i, FieldType type, size_t size);
+  void deliver(std::span<const TraceValue> values);
+
+  bool active_ = false;
+
+ private:
+  friend class ComponentTrace;
+  friend class KTEventClass;
+  void updateActivation();
+
+  std::string name_;
+  std::string description_;
+  std::vector<KTEventFieldType> fields_;
+  ComponentTrace* owner_ = nullptr;
+  std::vector<std::unique_ptr<KTEventClass>> classes_;
+  Listeners<uint64_t*> numbers_;
+  Listeners<EventCounter*> counters_;
+  BypassTraceConsumer* bypass_;
+};
+
+/// An event with one value for each field: a number, a truth value, an enumeration, a `char`, a
+/// `std::string_view` or a `std::span<const uint8_t>`.
+template <class... Values>
+class EventSource : public EventSourceBase {
+ public:
+  template <size_t count>
+  EventSource(std::string name, std::string description, const KTEventFieldType (&fields)[count])
+      : EventSourceBase(std::move(name), std::move(description), {fields, fields + count}) {
+    static_assert(count == sizeof...(Values), "one description for each value");
+    static_assert(count <= 32, "an event class chooses its fields with 32 bits");
+    size_t i = 0;
+    (describeField(i++, typeOf<Values>(), sizeOf<Values>()), ...);
+  }
+  EventSource(std::string name, std::string description) requires(sizeof...(Values) == 0)
+      : EventSourceBase(std::move(name), std::move(description), {}) {}
+
+  void fire(Values... values) {
+    if (active_) [[unlikely]]
+      deliver(std::initializer_list<TraceValue>{TraceValue(values)...});
+  }
+
+ private:
+  template <class T>
+  static constexpr bool isText = std::is_same_v<T, std::string_view>;
+  template <class T>
+  static constexpr bool isBytes = std::is_same_v<T, std::span<const uint8_t>>;
+
+  template <class T>
+  static constexpr FieldType typeOf() {
+    if (isText<T> || std::is_same_v<T, char>) return FieldType::Text;
+    if (std::is_same_v<T, bool>) return FieldType::Bool;
+    if (std::is_floating_point_v<T>) return FieldType::Float;
+    return std::is_integral_v<T> && std::is_signed_v<T> ? FieldType::Signed : FieldType::Unsigned;
+  }
+  template <class T>
+  static constexpr size_t sizeOf() {
+    return isText<T> || isBytes<T> ? 0 : sizeof(T);
+  }
+};
+
+}  // namespace kt
