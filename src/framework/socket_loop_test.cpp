@@ -105,15 +105,14 @@ TEST(SocketLoop, sendsWhatIsLeftBeforeItEnds) {
 }
 
 TEST(SocketLoop, endsInTimeWhenAClientReadsNothing) {
+  auto loop = std::make_unique<SocketLoop>("test");
+  std::promise<Connection> accepted;
+  const uint16_t port = loop->listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
+  SocketTestClient sleeper(port);
+  accepted.get_future().get()->send(std::string(20'000'000, 'x'));
   const auto start = std::chrono::steady_clock::now();
-  {
-    SocketLoop loop("test");
-    std::promise<Connection> accepted;
-    const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
-    SocketTestClient client(port);
-    accepted.get_future().get()->send(std::string(20'000'000, 'x'));
-    loop.stop(std::chrono::milliseconds(50));
-  }
+  loop->stop(std::chrono::milliseconds(50));
+  loop.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
