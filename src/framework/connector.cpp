@@ -15,7 +15,8 @@ void list(std::ostream& out, const std::vector<ConnectorBase*>& connectors) {
     return;
   }
   out << ": " << std::endl;
-  for (const ConnectorBase* connector : connectors) out << "    " << connector->getHierarchicalName() << std::endl;
+  for (const ConnectorBase* connector : connectors)
+    out << "    " << connector->getHierarchicalName() << std::endl;
 }
 
 }  // namespace
@@ -25,15 +26,16 @@ std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::nobody() {
   return list;
 }
 
-std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::with(const BehaviourList& list, Binding more) {
+std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::with(const BehaviourList& list,
+                                                                        Binding more) {
   auto longer = std::make_shared<BehaviourList>(list);
   longer->push_back(std::move(more));
   return longer;
 }
 
-ConnectorBase::ConnectorBase(Role role, Port* port, std::string_view name)
+ConnectorBase::ConnectorBase(Role role, Port* port, std::string_view name, bool listed)
     : role_(role), port_(port), name_(name), own_(nobody()), defaults_(nobody()) {
-  if (port) port->addBehavior(*this);
+  if (port && listed) port->addBehavior(*this);
 }
 
 ConnectorBase::~ConnectorBase() {

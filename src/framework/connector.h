@@ -19,8 +19,8 @@ class Port;
 /// All of it happens on the simulation thread.
 class ConnectorBase {
  public:
-  /// Who implements the behaviour: the port that a connection goes to (Slave), the one it comes from (Master),
-  /// or whoever wants to (Peer).
+  /// Who implements the behaviour: the port that a connection goes to (Slave), the one it comes from
+  /// (Master), or whoever wants to (Peer).
   enum class Role : uint8_t { Master, Slave, Peer };
 
   ConnectorBase(const ConnectorBase&) = delete;
@@ -59,7 +59,8 @@ class ConnectorBase {
   };
   using BehaviourList = std::vector<Binding>;
 
-  ConnectorBase(Role role, Port* port, std::string_view name);
+  /// A behaviour of the port's protocol, or one of the port's own events, which the protocol doesn't list.
+  ConnectorBase(Role role, Port* port, std::string_view name, bool listed);
   virtual ~ConnectorBase();
 
   void addBinding(Binding binding);
@@ -84,7 +85,7 @@ class ConnectorBase {
   const Role role_;
   bool local_ = false;
   Port* const port_;
-  const std::string_view name_;  // a literal of the protocol
+  const std::string_view name_;       // a literal of the protocol
   std::vector<ConnectorBase*> to_;    // connected to; all peers of a peer
   std::vector<ConnectorBase*> from_;  // connected from
   std::shared_ptr<const BehaviourList> own_;
@@ -113,11 +114,10 @@ class Connector<R(A...)> : public ConnectorBase {
     return id;
   }
   template <class T, class M>
-    requires std::is_member_function_pointer_v<M>
+  requires std::is_member_function_pointer_v<M>
   const void* addBinding(T* object, M method) {
-    return addBinding([object, method](A... arguments) -> R {
-      return (object->*method)(std::forward<A>(arguments)...);
-    });
+    return addBinding(
+        [object, method](A... arguments) -> R { return (object->*method)(std::forward<A>(arguments)...); });
   }
   /// An implementation for when nobody else provides one.
   template <class F>
@@ -126,7 +126,10 @@ class Connector<R(A...)> : public ConnectorBase {
   }
 
  protected:
-  Connector(Role role, Port* port, std::string_view name) : ConnectorBase(role, port, name) { resetBehaviour(); }
+  Connector(Role role, Port* port, std::string_view name, bool listed)
+      : ConnectorBase(role, port, name, listed) {
+    resetBehaviour();
+  }
 
  private:
   using Call = R (*)(void*, A...);
@@ -176,7 +179,8 @@ template <class Signature, ConnectorBase::Role role>
 class RoleConnector : public Connector<Signature> {
  public:
   /// A behaviour of a port's protocol. The name must be a literal.
-  RoleConnector(Port* port, std::string_view name) : Connector<Signature>(role, port, name) {}
+  RoleConnector(Port* port, std::string_view name, bool listed = true)
+      : Connector<Signature>(role, port, name, listed) {}
   RoleConnector() : RoleConnector(nullptr, "(unused connector)") {}
 };
 

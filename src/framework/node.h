@@ -21,7 +21,7 @@ class Node {
   std::string getTypeName() const { return typeName(typeid(*this)); }
   Node* getParent() const { return parent_; }
   void setParent(Node* parent) { parent_ = parent; }
-  std::string getHierarchicalName() const;
+  virtual std::string getHierarchicalName() const;
 
  protected:
   void setName(std::string name) { name_ = std::move(name); }

@@ -49,8 +49,8 @@ class Port : public Node {
 
  public:
   /// Called around every connection and disconnection of this port.
-  PeerConnector<void()> portConnectionChanging{nullptr, "portConnectionChanging"};
-  PeerConnector<void()> portConnectionChanged{nullptr, "portConnectionChanged"};
+  PeerConnector<void()> portConnectionChanging{this, "portConnectionChanging", false};
+  PeerConnector<void()> portConnectionChanged{this, "portConnectionChanged", false};
 };
 
 }  // namespace kt

@@ -16,13 +16,19 @@ constexpr bool isName(char c) { return isLetter(c) || isDigit(c) || c == '_'; }
 
 }  // namespace
 
-std::string formatText(const char* format, ...) {
-  va_list arguments, again;
-  va_start(arguments, format);
+std::string formatText(const char* format, va_list arguments) {
+  va_list again;
   va_copy(again, arguments);
   std::string text(std::max(0, std::vsnprintf(nullptr, 0, format, arguments)), '\0');
   std::vsnprintf(text.data(), text.size() + 1, format, again);
   va_end(again);
+  return text;
+}
+
+std::string formatText(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  std::string text = formatText(format, arguments);
   va_end(arguments);
   return text;
 }

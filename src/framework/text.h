@@ -1,6 +1,7 @@
 // Text helpers that the whole program shares.
 #pragma once
 
+#include <cstdarg>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,7 @@ constexpr std::string_view kWhiteSpace = " \t\n\r\v\f";
 
 /// A printf that returns its text, of any length.
 [[gnu::format(printf, 1, 2)]] std::string formatText(const char* format, ...);
+std::string formatText(const char* format, va_list arguments);
 
 /// The text without white space at both ends.
 std::string_view trim(std::string_view text);

@@ -1,0 +1,195 @@
+#include "framework/component.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdlib>
+#include <iostream>
+
+#include "framework/text.h"
+
+namespace kt {
+
+namespace {
+
+std::string_view lastName(std::string_view fullName) { return fullName.substr(fullName.rfind(':') + 1); }
+
+std::string dotted(std::string_view fullName) {
+  std::string path(fullName);
+  if (size_t colon = path.rfind(':'); colon != path.npos) path[colon] = '.';
+  return path;
+}
+
+std::string elementName(std::string_view name, uint32_t index) {
+  return std::string(name) + "[" + std::to_string(index) + "]";
+}
+
+}  // namespace
+
+const char* messagePrefix(int level) {
+  constexpr const char* prefixes[] = {"FATAL ERROR: ", "ERROR: ", "WARNING: ", "INFO: ", "DEBUG: "};
+  return level >= -2 && level <= 2 ? prefixes[level + 2] : "";
+}
+
+Component::Component(std::string_view fullName, SimulationContext* context)
+    : Node(std::string(lastName(fullName))), fullName_(dotted(fullName)), context_(context) {
+  control.configure.addBinding([this](const Params& params) { configure(params); });
+  control.init.addBinding([this] { init(); });
+  control.interconnect.addBinding([this] { interconnect(); });
+  control.reset.addBinding([this](int level) { reset(level); });
+  control.interrupt.addBinding([this] { interrupt(); });
+  control.disconnect.addBinding([this] { disconnect(); });
+  control.terminate.addBinding([this] { terminate(); });
+  control.loadApplicationFile.addBinding([this](const std::string& file) { loadApplicationFile(file); });
+  control.getProperty.addBinding([this](const std::string& name) { return getProperty(name); });
+  control.populateKUMOMap.addBinding(
+      [this](KUMOMap& map, const std::string& prefix) { populateKUMOMap(map, prefix); });
+  publishPeerPort("$control", control);
+}
+
+Component::~Component() {
+  for (auto& child : children_) child.reset();
+}
+
+std::string Component::relativeInstancePath() const { return fullName_.substr(fullName_.find('.') + 1); }
+
+void Component::publishPeerPort(const std::string& name, Port& port) {
+  if (ports_.contains(name)) {
+    std::cout << "publishPeerPort(" << name << ", " << port.getHierarchicalName() << " @" << &port
+              << ") : a port with that name already exists!" << std::endl;
+  }
+  ports_.try_emplace(name, &port);
+  port.setName(name);
+  port.setParent(this);
+}
+
+void Component::publishPeerPort(const std::string& name, uint32_t index, Port& port) {
+  publishPeerPort(elementName(name, index), port);
+}
+
+Port* Component::lookupPort(std::string_view path) const {
+  if (auto found = ports_.find(path); found != ports_.end()) return found->second;
+  size_t dot = path.find('.');
+  if (dot == path.npos) return nullptr;
+  const Component* child = findChild(path.substr(0, dot));
+  return child ? child->lookupPort(path.substr(dot + 1)) : nullptr;
+}
+
+Port* Component::lookupPort(std::string_view name, uint32_t index) const {
+  return lookupPort(elementName(name, index));
+}
+
+Port& Component::findPort(std::string_view path) const {
+  if (Port* port = lookupPort(path)) return *port;
+  std::cout << "findPort() failed for '" << path << "' in " << getHierarchicalName() << " (" << getTypeName()
+            << ")" << std::endl
+            << "Published ports are:" << std::endl;
+  for (const auto& [name, port] : ports_)
+    std::cout << "\t" << name << "\t" << port->getTypeName() << std::endl;
+  return Port::null();
+}
+
+Component& Component::addChild(std::unique_ptr<Component> child) {
+  child->setParent(this);
+  return *children_.emplace_back(std::move(child));
+}
+
+Component* Component::findChild(std::string_view name) const {
+  auto found =
+      std::ranges::find_if(children_, [name](const auto& child) { return child->getName() == name; });
+  return found == children_.end() ? nullptr : found->get();
+}
+
+void Component::configure(const Params& params) {
+  for (auto& child : children_) child->configure(params.getChildParams(child->getName()));
+  onConfigure(params);
+}
+
+void Component::init() {
+  for (auto& child : children_) child->init();
+  onInit();
+  flushMessages();
+}
+
+void Component::interconnect() {
+  for (auto& child : children_) child->interconnect();
+  onInterconnect();
+}
+
+void Component::reset(int level) {
+  for (auto& child : children_) child->reset(level);
+  onReset(level);
+}
+
+void Component::interrupt() {
+  for (auto& child : children_) child->interrupt();
+  onInterrupt();
+}
+
+void Component::disconnect() {
+  for (auto& child : children_) child->disconnect();
+  onDisconnect();
+}
+
+void Component::terminate() {
+  for (auto& child : children_) child->terminate();
+  onTerminate();
+}
+
+void Component::loadApplicationFile(const std::string& file) {
+  for (auto& child : children_) child->loadApplicationFile(file);
+}
+
+std::string Component::getProperty(const std::string&) const { return {}; }
+
+void Component::registerKUMO(const std::string& subName, eslapi::KUInterface* interface) {
+  debugInterfaces_.try_emplace(subName.empty() ? getName() : getName() + "." + subName, interface);
+}
+
+void Component::populateKUMOMap(KUMOMap& map, const std::string& prefix) {
+  for (const auto& [name, interface] : debugInterfaces_) map.try_emplace(prefix + name, interface);
+  const std::string below = getName().empty() ? prefix : prefix + getName() + ".";
+  for (auto& child : children_) child->populateKUMOMap(map, below);
+}
+
+void Component::sendMessage(const std::string& text, MessageLevel level) {
+  if (buffering_ && level != MessageLevel::Fatal) {
+    heldBack_.push_back({text, level});
+    return;
+  }
+  flushMessages();
+  deliver({text, level});
+}
+
+void Component::flushMessages() {
+  buffering_ = false;
+  for (const Message& message : std::exchange(heldBack_, {})) deliver(message);
+}
+
+void Component::deliver(const Message& message) {
+  if (!control.message.isUnbound()) {
+    control.message(message.text, static_cast<int>(message.level));
+  } else if (auto* parent = dynamic_cast<Component*>(getParent())) {
+    parent->sendMessage(message.text, message.level);
+  } else {
+    std::cout << messagePrefix(static_cast<int>(message.level)) << message.text << std::endl;
+    if (message.level == MessageLevel::Fatal) std::abort();
+  }
+}
+
+void Component::printMessage(MessageLevel level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  std::string text = formatText(format, arguments);
+  va_end(arguments);
+  sendMessage(text, level);
+}
+
+void Component::quit() {
+  if (!control.quit.isUnbound()) {
+    control.quit();
+  } else if (auto* parent = dynamic_cast<Component*>(getParent())) {
+    parent->quit();
+  }
+}
+
+}  // namespace kt

@@ -1,0 +1,104 @@
+// The base of everything that the board is made of: a named node with ports, children, a life and a voice.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "framework/control_protocol.h"
+#include "framework/node.h"
+#include "framework/port.h"
+
+namespace kt {
+
+enum class MessageLevel : int { Fatal = -2, Error = -1, Warning = 0, Info = 1, Debug = 2 };
+
+/// "ERROR: " and the like; empty for a level that isn't one of ours.
+const char* messagePrefix(int level);
+
+class Component : public Node {
+ public:
+  /// The name of a child is its parent's dotted path, ':' and its own name: "board.sub:uart".
+  explicit Component(std::string_view fullName, SimulationContext* context = nullptr);
+  /// Destroys the children in the order in which they were added.
+  ~Component() override;
+
+  std::string getHierarchicalName() const override { return fullName_; }
+  /// The path without the platform's name, as in parameters: "zep_kalu2_board.UART0".
+  std::string relativeInstancePath() const;
+  SimulationContext* getContext() const { return context_; }
+
+  // Ports. An element of an array is published as "irq[3]".
+  void publishPeerPort(const std::string& name, Port& port);
+  void publishPeerPort(const std::string& name, uint32_t index, Port& port);
+  /// Null when there is no such port. "child.port" leads to the port of a child.
+  Port* lookupPort(std::string_view path) const;
+  Port* lookupPort(std::string_view name, uint32_t index) const;
+  /// The same, but a missing port is reported and answered with the null port.
+  Port& findPort(std::string_view path) const;
+  const std::map<std::string, Port*, std::less<>>& ports() const { return ports_; }
+
+  Component& addChild(std::unique_ptr<Component> child);
+  const std::vector<std::unique_ptr<Component>>& children() const { return children_; }
+  Component* findChild(std::string_view name) const;
+
+  // The life of a component, in this order. Each call first runs through the children, in their order, then
+  // the component's own hook. A component that needs another order overrides the call itself.
+  virtual void configure(const Params& params);
+  virtual void init();
+  virtual void interconnect();
+  virtual void reset(int level);
+  virtual void interrupt();
+  virtual void disconnect();
+  virtual void terminate();
+
+  virtual void loadApplicationFile(const std::string& file);
+  virtual std::string getProperty(const std::string& name) const;
+
+  /// Enters a debug interface under the component's path, or under "path.subName". The first one stays.
+  void registerKUMO(const std::string& subName, eslapi::KUInterface* interface);
+  /// Adds the debug interfaces of this component and of all below it.
+  virtual void populateKUMOMap(KUMOMap& map, const std::string& prefix);
+
+  // Messages go to whoever is connected to "$control", else to the parent; without either they are printed.
+  // A fatal one that nobody receives ends the process.
+  void sendMessage(const std::string& text, MessageLevel level);
+  void printMessage(MessageLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  /// Asks the simulation to end.
+  void quit();
+
+  KTControlProtocol control;
+
+ protected:
+  virtual void onConfigure(const Params&) {}
+  virtual void onInit() {}
+  virtual void onInterconnect() {}
+  virtual void onReset(int /*level*/) {}
+  virtual void onInterrupt() {}
+  virtual void onDisconnect() {}
+  virtual void onTerminate() {}
+
+  /// Holds messages back until `init`, since nobody can receive them while the platform is being built.
+  void bufferMessages() { buffering_ = true; }
+
+ private:
+  struct Message {
+    std::string text;
+    MessageLevel level;
+  };
+  void flushMessages();
+  void deliver(const Message& message);
+
+  const std::string fullName_;
+  SimulationContext* const context_;
+  std::map<std::string, Port*, std::less<>> ports_;
+  std::map<std::string, eslapi::KUInterface*> debugInterfaces_;
+  std::vector<std::unique_ptr<Component>> children_;
+  std::vector<Message> heldBack_;
+  bool buffering_ = false;
+};
+
+}  // namespace kt

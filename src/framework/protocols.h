@@ -1,0 +1,137 @@
+// The port protocols that any component may use. Those that carry bus traffic stand in bus/ports.h.
+// Behaviours connect by name, so ports of different protocols go together where they share behaviours.
+#pragma once
+
+#include <cstdint>
+
+#include "framework/port.h"
+
+namespace kt {
+
+namespace v1_scheduler {
+class FrequencySource;
+}
+
+/// A wire. State 0 asserts it: think of every signal as active low.
+struct Signal : Port {
+  enum class State : uint32_t { Set = 0, Clear = 1 };
+
+  Signal() : Signal("ZURN::kt.Signal") {}
+  /// Drives the wire: true asserts it.
+  void drive(bool active) { setValue(active ? State::Set : State::Clear); }
+
+  PeerConnector<void(State)> setValue{this, "setValue"};
+
+ protected:
+  explicit Signal(std::string_view protocolId) : Port(protocolId) {
+    setValue.addDefaultBinding([](State) {});
+  }
+};
+
+/// A wire that can be asked for its state.
+struct StateSignal : Signal {
+  StateSignal() : Signal("ZURN::kt.StateSignal") {}
+  PeerConnector<State()> getValue{this, "getValue"};
+};
+
+/// A number that is sent when it changes.
+template <class T>
+struct ValuePort : Port {
+  ValuePort() {
+    setValue.addDefaultBinding([](T) {});
+  }
+  PeerConnector<void(T)> setValue{this, "setValue"};
+};
+using Value = ValuePort<uint32_t>;
+using Value_64 = ValuePort<uint64_t>;
+
+/// A number that can also be asked for.
+template <class T>
+struct ValueStatePort : ValuePort<T> {
+  PeerConnector<T()> getValue{this, "getValue"};
+};
+using ValueState = ValueStatePort<uint32_t>;
+using ValueState_64 = ValueStatePort<uint64_t>;
+
+/// A clock line. A source answers; a consumer implements `setClock`, null when the clock goes away.
+struct ClockSignal : Port {
+  ClockSignal() {
+    getClock.addDefaultBinding([]() -> v1_scheduler::FrequencySource* { return nullptr; });
+    setClock.addDefaultBinding([](v1_scheduler::FrequencySource*) {});
+  }
+  PeerConnector<double()> rateInHz{this, "rateInHz"};
+  PeerConnector<uint64_t()> currentTicks{this, "currentTicks"};
+  PeerConnector<v1_scheduler::FrequencySource*()> getClock{this, "getClock"};
+  PeerConnector<void(v1_scheduler::FrequencySource*)> setClock{this, "setClock"};
+};
+
+/// Sets the ratio of a clock divider: multiply by the first, divide by the second.
+struct ClockRateControl : Port {
+  PeerConnector<void(uint32_t, uint32_t)> set{this, "set"};
+  PeerConnector<void(uint64_t, uint64_t)> set64{this, "set64"};
+};
+
+/// Drives a clock timer with counts of T.
+template <class T>
+struct TimerControlPort : Port {
+  SlaveConnector<void()> cancel{this, "cancel"};
+  SlaveConnector<void(T)> set{this, "set"};
+  SlaveConnector<bool()> isSet{this, "isSet"};
+  SlaveConnector<T()> remaining{this, "remaining"};
+};
+using TimerControl = TimerControlPort<uint32_t>;
+using TimerControl64 = TimerControlPort<uint64_t>;
+
+/// Tells that a clock timer has expired. The answer starts it again; 0 doesn't.
+template <class T>
+struct TimerCallbackPort : Port {
+  PeerConnector<T()> signal{this, "signal"};
+};
+using TimerCallback = TimerCallbackPort<uint32_t>;
+using TimerCallback64 = TimerCallbackPort<uint64_t>;
+
+/// What a processor tells of its progress.
+struct InstructionCount : Port {
+  MasterConnector<uint64_t()> getValue{this, "getValue"};
+  MasterConnector<uint32_t()> getRunState{this, "getRunState"};
+};
+
+/// The handshake between a power controller and what it powers.
+struct PChannel : Port {
+  enum class presp_t : uint32_t { Accept = 0, Deny = 1 };
+
+  PChannel() {
+    prequest.addDefaultBinding([](uint32_t) { return presp_t::Deny; });
+    pactive.addDefaultBinding([](uint32_t) {});
+  }
+  SlaveConnector<presp_t(uint32_t)> prequest{this, "prequest"};
+  MasterConnector<void(uint32_t)> pactive{this, "pactive"};
+};
+
+/// A serial line: characters, and the modem signals as bits.
+struct SerialData : Port {
+  PeerConnector<void(uint16_t)> dataTransmit{this, "dataTransmit"};
+  PeerConnector<uint16_t()> dataReceive{this, "dataReceive"};
+  PeerConnector<void(uint8_t)> signalsSet{this, "signalsSet"};
+  PeerConnector<uint8_t()> signalsGet{this, "signalsGet"};
+};
+
+struct EthernetFrame;
+
+/// Frames between an Ethernet controller (the master) and the host. A frame is valid during the call only.
+struct VirtualEthernet : Port {
+  SlaveConnector<void(EthernetFrame*)> sendToSlave{this, "sendToSlave"};
+  MasterConnector<void(EthernetFrame*)> sendToMaster{this, "sendToMaster"};
+};
+
+/// The map of a bus decoder. Each call answers the port that traffic to the range leaves through; ends are
+/// inclusive, and the newest range wins.
+struct AddressMapControl : Port {
+  AddressMapControl() : Port("ZURN::Builtin.AddressablePortProtocol") {}
+  SlaveConnector<Port*(uint64_t first, uint64_t last, uint64_t targetFirst, uint64_t targetLast)> mapRange{
+      this, "mapRange"};
+  SlaveConnector<Port*()> mapDefault{this, "mapDefault"};
+  SlaveConnector<void(Port*)> unmapRange{this, "unmapRange"};
+};
+
+}  // namespace kt
