@@ -1,0 +1,59 @@
+#include "runtime/run_limits.h"
+
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <limits>
+#include <mutex>
+
+namespace scx {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
+
+/// The reason to end the run, or null when it was told to stop watching.
+const char* watch(std::stop_token stop, double cpuTimeLimit, double runTimeLimit) {
+  auto cpuTime = [] {
+    auto [user, system] = getProcessTimes();
+    return user + system;
+  };
+  const double cpuStart = cpuTime();
+  const auto start = Clock::now();
+  constexpr double kNever = std::numeric_limits<double>::infinity();
+  std::mutex mutex;
+  std::condition_variable_any stopped;
+  std::unique_lock lock(mutex);
+  while (!stop.stop_requested()) {
+    const double cpuLeft = cpuTimeLimit < 0 ? kNever : cpuTimeLimit - (cpuTime() - cpuStart);
+    const double runLeft = runTimeLimit < 0 ? kNever : runTimeLimit - Seconds(Clock::now() - start).count();
+    if (cpuLeft <= 0) return "CPU time has been exceeded.";
+    if (runLeft <= 0) return "Run time has been exceeded.";
+    // Several threads can use up CPU time faster than the wall clock runs.
+    const double wait = std::clamp(std::min(cpuLeft / 2, runLeft), 0.001, 3600.0);
+    stopped.wait_for(lock, stop, Seconds(wait), [] { return false; });
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+RunLimits::RunLimits(double cpuTimeLimit, double runTimeLimit,
+                     std::function<void(const char* reason)> exceeded) {
+  if (cpuTimeLimit < 0 && runTimeLimit < 0) return;
+  watcher_ = std::jthread([=, exceeded = std::move(exceeded)](std::stop_token stop) {
+    if (const char* reason = watch(stop, cpuTimeLimit, runTimeLimit)) exceeded(reason);
+  });
+}
+
+CpuTime getProcessTimes() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  auto seconds = [](const timeval& time) { return double(time.tv_sec) + 1e-6 * double(time.tv_usec); };
+  return {seconds(usage.ru_utime), seconds(usage.ru_stime)};
+}
+
+}  // namespace scx
