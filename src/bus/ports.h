@@ -1,0 +1,141 @@
+// The port protocols of the bus. The side that serves implements the slave behaviours, the side that asks
+// implements the master ones.
+#pragma once
+
+#include <cstdint>
+
+#include "bus/transaction.h"
+#include "framework/port.h"
+#include "framework/protocols.h"
+
+namespace DVM {
+class DownstreamVisitor;
+class UpstreamVisitor;
+}  // namespace DVM
+namespace KWO {
+class SnoopRequest;
+}
+
+namespace tq {
+
+template <class Access>
+class DownstreamRequest;
+class RemapRequest;
+class TransactionGenerator;
+class RandomContextTransactionGenerator;
+
+struct Bus : kt::Port {
+  Bus() : Port("ZURN::tq.TQBus") {}
+
+  // A whole transaction at a time, for callers that have no generator.
+  kt::SlaveConnector<Tx_Result(ReadTransaction)> read{this, "read"};
+  kt::SlaveConnector<Tx_Result(WriteTransaction)> write{this, "write"};
+  kt::SlaveConnector<Tx_Result(ReadTransaction)> debugRead{this, "debugRead"};
+  kt::SlaveConnector<Tx_Result(WriteTransaction)> debugWrite{this, "debugWrite"};
+  /// What masters know of the way to these addresses is no longer true. {0, all ones} means everything.
+  kt::MasterConnector<void(uint64_t base, uint64_t size)> busMapChanged{this, "busMapChanged"};
+  kt::SlaveConnector<void(DVM::DownstreamVisitor*)> discoverDownstreamChildDVMNodes{
+      this, "discoverDownstreamChildDVMNodes"};
+  kt::MasterConnector<void(DVM::UpstreamVisitor*)> discoverUpstreamParentDVMNodes{
+      this, "discoverUpstreamParentDVMNodes"};
+  kt::MasterConnector<void(KWO::SnoopRequest*)> kwoSnoopRequest{this, "kwoSnoopRequest"};
+  kt::MasterConnector<void(KWO::SnoopRequest*)> debugKWOSnoopRequest{this, "debugKWOSnoopRequest"};
+  // An access on its first way through the bus; see channel.h.
+  kt::SlaveConnector<Tx_Result(DownstreamRequest<AccessRead>*)> doReadAccess{this, "doReadAccess"};
+  kt::SlaveConnector<Tx_Result(DownstreamRequest<AccessWrite>*)> doWriteAccess{this, "doWriteAccess"};
+
+  template <class Access>
+  auto& doAccess() {
+    if constexpr (Access::isRead) {
+      return doReadAccess;
+    } else {
+      return doWriteAccess;
+    }
+  }
+};
+
+/// Between a bus slave and the device that it stands in front of.
+struct Device : kt::Port {
+  Device() : Port("ZURN::tq.TQDevice") {}
+
+  kt::SlaveConnector<Tx_Result(ReadTransaction)> read{this, "read"};
+  kt::SlaveConnector<Tx_Result(WriteTransaction)> write{this, "write"};
+  kt::SlaveConnector<Tx_Result(ReadTransaction)> debugRead{this, "debugRead"};
+  kt::SlaveConnector<Tx_Result(WriteTransaction)> debugWrite{this, "debugWrite"};
+  /// The device takes back the host pointers that it handed out.
+  kt::MasterConnector<void(Range)> revokePrefetch{this, "revokePrefetch"};
+};
+
+using AddressMapControl = kt::AddressMapControl;
+
+/// Where a component that masters a bus gets its generators. The caller owns what it gets.
+struct TransactionMasterControl : kt::Port {
+  kt::SlaveConnector<TransactionGenerator*()> createTransactionGenerator{this, "createTransactionGenerator"};
+  kt::SlaveConnector<RandomContextTransactionGenerator*()> createRandomContextTransactionGenerator{
+      this, "createRandomContextTransactionGenerator"};
+  kt::SlaveConnector<void()> reset{this, "reset"};
+};
+
+/// Between a bus mapper and the component that decides for it.
+struct TQBusMapperControl : kt::Port {
+  /// The output that an access takes, or one of the answers of remap_request.h.
+  kt::SlaveConnector<uint32_t(RemapRequest&)> remap{this, "remap"};
+  /// Earlier answers no longer hold: every master asks again.
+  kt::MasterConnector<void()> allBusMapChanging{this, "allBusMapChanging"};
+  kt::MasterConnector<void(uint32_t input)> sendAllBusMapChangingToUpstreamPort{
+      this, "sendAllBusMapChangingToUpstreamPort"};
+  kt::MasterConnector<void()> reset{this, "reset"};
+};
+
+/// Chooses the output of a bus router by the attributes and the page of an access.
+struct TQBusRouterControl : kt::Port {
+  kt::SlaveConnector<uint32_t(const TransactionAttributes*, uint64_t page, bool)> filter{this, "filter"};
+};
+
+enum class accessType : uint32_t { Read = 0, Write = 1, ReadWrite = 2 };
+
+/// How a slave serves a range of its addresses.
+enum class accessMode : uint8_t {
+  Memory = 0,  // from storage
+  Device = 1,  // by the device behind the slave
+  Abort = 2,   // with a bus error
+  Ignore = 3,  // reads are zero, writes are dropped
+};
+
+struct slave_config_t {
+  bool exclusivesServed = false;  // exclusive accesses to memory go to the device instead of failing
+  bool atomicsServed = false;     // memory performs far atomic operations
+};
+
+struct TQBusSlaveRegionInfo {
+  uint64_t first = 0;
+  uint64_t end = 0;  // exclusive
+};
+
+/// The owner of a bus slave sets it up and reaches its memory. Limits are exclusive; all ones stands for the
+/// top of the address space.
+struct BusSlaveControl : kt::Port {
+  /// What memory holds until it is written: two words in turn.
+  kt::SlaveConnector<void(uint32_t, uint32_t)> setFillPattern{this, "setFillPattern"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, accessType, accessMode)> setAccess{this,
+                                                                                            "setAccess"};
+  /// Host memory at the address, and in `limit` the address at which it ends.
+  kt::SlaveConnector<const uint8_t*(uint64_t address, uint64_t* limit)> getReadStorage{this,
+                                                                                       "getReadStorage"};
+  kt::SlaveConnector<uint8_t*(uint64_t address, uint64_t* limit)> getWriteStorage{this, "getWriteStorage"};
+  /// Walks the storage that is in use, from the lowest address up.
+  kt::SlaveConnector<uint32_t()> getRegionIterHandle{this, "getRegionIterHandle"};
+  kt::SlaveConnector<bool(uint32_t, TQBusSlaveRegionInfo*)> getNextRegionInfo{this, "getNextRegionInfo"};
+  kt::SlaveConnector<void(uint32_t)> closeRegionIterHandle{this, "closeRegionIterHandle"};
+  // The owner's own memory for a range; null goes back to the slave's.
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, const uint8_t*)> provideReadStorage{
+      this, "provideReadStorage"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*)> provideWriteStorage{
+      this, "provideWriteStorage"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*)> provideReadWriteStorage{
+      this, "provideReadWriteStorage"};
+  kt::SlaveConnector<void(slave_config_t*)> configure{this, "configure"};
+  kt::SlaveConnector<void()> reset{this, "reset"};
+};
+
+}  // namespace tq
