@@ -1,0 +1,189 @@
+#include "runtime/report_handler.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <deque>
+#include <fstream>
+#include <iostream>
+#include <string>
+#include <systemc>
+#include <thread>
+
+#include "framework/text.h"
+
+namespace scx {
+namespace {
+
+scx_report_handler* current = nullptr;
+
+// The name of a source file as it stands in the repository.
+const char* withoutDirectories(const char* file) {
+  const char* source = std::strstr(file, "src/");
+  return source ? source : file;
+}
+
+}  // namespace
+
+/// Shows and logs reports on a thread of its own. A full queue holds up whoever reports.
+class scx_report_handler::Display {
+ public:
+  explicit Display(size_t bound) : bound_(bound), thread_([this] { work(); }) {
+    sc_core::sc_report_handler::set_handler(&Display::take);
+  }
+  ~Display() {
+    sc_core::sc_report_handler::set_handler(nullptr);
+    {
+      std::lock_guard lock(mutex_);
+      ended_ = true;
+    }
+    changed_.notify_all();
+    thread_.join();
+  }
+
+ private:
+  struct Entry {
+    std::string text;
+    std::string time;
+    sc_core::sc_actions actions;
+  };
+
+  static void take(const sc_core::sc_report& report, const sc_core::sc_actions& actions) {
+    constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
+    Display& display = *current->display_;
+    if (actions & shown) {
+      display.push(
+          {sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown});
+    }
+    if (actions & sc_core::SC_ABORT) display.flush();
+    if (actions & ~shown) sc_core::sc_report_handler::default_handler(report, actions & ~shown);
+  }
+
+  void push(Entry entry) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return entries_.size() < bound_; });
+    entries_.push_back(std::move(entry));
+    changed_.notify_all();
+  }
+
+  void flush() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return entries_.empty(); });
+  }
+
+  void work() {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+      changed_.wait(lock, [this] { return ended_ || !entries_.empty(); });
+      if (entries_.empty()) return;
+      // The entry keeps its place while it is shown, so that an empty queue means that all is out.
+      const Entry& entry = entries_.front();
+      lock.unlock();
+      show(entry);
+      lock.lock();
+      entries_.pop_front();
+      changed_.notify_all();
+    }
+  }
+
+  void show(const Entry& entry) {
+    if (entry.actions & sc_core::SC_DISPLAY) std::cout << std::endl << entry.text << std::endl;
+    const char* file = sc_core::sc_report_handler::get_log_file_name();
+    if (!(entry.actions & sc_core::SC_LOG) || !file) return;
+    if (!log_.is_open()) log_.open(file);
+    log_ << entry.time << ": " << entry.text << std::endl;
+  }
+
+  const size_t bound_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<Entry> entries_;  // a deque, so that the first one stays where it is when others come
+  bool ended_ = false;
+  std::ofstream log_;
+  std::thread thread_;
+};
+
+scx_report_handler::scx_report_handler() {
+  using sc_core::sc_report_handler;
+  if (const char* on = std::getenv("QN_SCX_DEPRECATION_WARNINGS"); on && std::atoi(on) <= 0) {
+    sc_report_handler::set_actions(kDeprecated, sc_core::SC_DO_NOTHING);
+  }
+  if (const char* level = std::getenv("QN_SCX_VERBOSITY_LEVEL")) set_verbosity(std::atoi(level));
+  current = this;
+  if (std::getenv("QN_SCX_ENABLE_ASYNC_REPORT")) {
+    const char* bound = std::getenv("QN_SCX_ASYNC_REPORT_MAX_SIZE");
+    display_ = std::make_unique<Display>(bound ? std::max(1, std::atoi(bound)) : 4096);
+  }
+}
+
+scx_report_handler::~scx_report_handler() {
+  display_.reset();
+  if (sc_core::sc_report_handler::get_count(kDeprecated) > 0) {
+    info(kDeprecated,
+         "You can turn off warnings about\n"
+         "              Lumetra deprecated features by placing this method call\n"
+         "              as the first statement in your sc_main() function:\n\n"
+         "  sc_core::sc_report_handler::set_actions(scx::SCX_ID_QN_DEPRECATION, sc_core::SC_DO_NOTHING);\n");
+  }
+  current = nullptr;
+}
+
+void scx_report_handler::set_verbosity(int level) { sc_core::sc_report_handler::set_verbosity_level(level); }
+
+int scx_report_handler::verbosity() const { return sc_core::sc_report_handler::get_verbosity_level(); }
+
+void scx_report_handler::report(int severity, const ReportTitle& title, const char* format,
+                                va_list arguments) {
+  std::string text = kt::formatText(format, arguments);
+  std::lock_guard lock(mutex_);
+  sc_core::sc_report_handler::report(static_cast<sc_core::sc_severity>(severity), title.text, text.c_str(),
+                                     withoutDirectories(title.where.file_name()), title.where.line());
+}
+
+void scx_report_handler::info(ReportTitle title, const char* format, ...) {
+  if (verbosity() < kAnnouncement) return;
+  va_list arguments;
+  va_start(arguments, format);
+  report(sc_core::SC_INFO, title, format, arguments);
+  va_end(arguments);
+}
+
+void scx_report_handler::info_at(int level, ReportTitle title, const char* format, ...) {
+  if (verbosity() < level) return;
+  va_list arguments;
+  va_start(arguments, format);
+  report(sc_core::SC_INFO, title, format, arguments);
+  va_end(arguments);
+}
+
+void scx_report_handler::warning(ReportTitle title, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  report(sc_core::SC_WARNING, title, format, arguments);
+  va_end(arguments);
+}
+
+void scx_report_handler::error(ReportTitle title, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  report(sc_core::SC_ERROR, title, format, arguments);
+  va_end(arguments);
+}
+
+void scx_report_handler::fatal(ReportTitle title, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  report(sc_core::SC_FATAL, title, format, arguments);
+  va_end(arguments);
+}
+
+scx_report_handler& getReportHandler() {
+  if (current) return *current;
+  std::fputs("Fatal: simulation not properly initialized: did you forget to call scx_initialize()?\n",
+             stderr);
+  std::exit(1);
+}
+
+}  // namespace scx

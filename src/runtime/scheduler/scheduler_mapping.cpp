@@ -1,0 +1,304 @@
+#include "runtime/scheduler/scheduler_mapping.h"
+
+#include <tlm_core/tlm_2/tlm_quantum/tlm_global_quantum.h>
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+#include "runtime/simcontroller.h"
+
+namespace scx {
+
+using kt::v1_scheduler::FrequencySource;
+using kt::v1_scheduler::SchedulerRunnable;
+using kt::v1_scheduler::ThreadProperty;
+using Traces = SchedulerTraces;
+
+namespace {
+
+constexpr const char* kTitle = "scx::scheduler_mapping";
+constexpr const char* kThreadTitle = "scx::scheduler_mapping_Thread";
+
+bool isOne(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && std::strcmp(value, "1") == 0;
+}
+
+int stackSize(const SchedulerRunnable& runnable) {
+  constexpr uint64_t least = 0x20000, page = 0x1000, most = 0x7ffff000;
+  uint64_t asked = runnable.getThreadProperty(ThreadProperty::StackSize).value_or(0);
+  return static_cast<int>((std::clamp(asked, least, most) + page - 1) / page * page);
+}
+
+}  // namespace
+
+SchedulerTraces::SchedulerTraces() : flags(kt::environmentNumber("SCX_EVS_VERBOSE")) {}
+
+/// A thread of simulated time. Its SystemC process can outlive it.
+class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread,
+                                        private kt::v1_scheduler::FrequencyObserver {
+ public:
+  Thread(scheduler_mapping& scheduler, std::string name, SchedulerRunnable& runnable)
+      : scheduler_(scheduler), name_(std::move(name)), runnable_(runnable) {}
+
+  ~Thread() override {
+    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "~scheduler_mapping_Thread() name=%s",
+          name_.c_str());
+    if (source_) source_->removeFrequencyObserver(*this);
+    if (body_) *body_ = nullptr;
+    if (process_.valid() && running_) process_.suspend();
+  }
+
+  const std::string& getName() const override { return name_; }
+  SchedulerRunnable& getRunnable() const override { return runnable_; }
+
+  void setFrequency(FrequencySource* source) override {
+    if (!scheduler_.setsQuanta_) {
+      getReportHandler().warning(kDeprecated, "%s: kt::SchedulerThread::setFrequency() is not supported",
+                                 name_.c_str());
+    }
+    if (source_) source_->removeFrequencyObserver(*this);
+    source_ = source;
+    if (source_) source_->addFrequencyObserver(*this);
+    readFrequency();
+  }
+
+  void start() override {
+    if (body_) return;
+    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "start() name=%s", name_.c_str());
+    if (scheduler_.setsQuanta_) setQuantum(ThreadProperty::DefaultQuantumSize, scheduler_.getGlobalQuantum());
+    body_ = std::make_shared<Thread*>(this);
+    sc_core::sc_spawn_options options;
+    options.set_stack_size(stackSize(runnable_));
+    process_ = sc_core::sc_spawn(
+        [body = body_] {
+          if (*body) (*body)->run();
+        },
+        sc_core::sc_gen_unique_name("thread"), &options);
+  }
+
+  /// The quantum is a length of time; the thread counts it in cycles of its own clock.
+  void setQuantum(ThreadProperty which, uint64_t ticks) {
+    uint64_t cycles = 0;
+    if (ticks) cycles = std::max<uint64_t>(1, std::ceil(ticks * frequency_ / scheduler_.ticksPerSecond_));
+    runnable_.setThreadProperty(which, cycles);
+  }
+
+ private:
+  void run() {
+    running_ = true;
+    scheduler_.current_ = this;
+    if (scheduler_.setsQuanta_) setQuantum(ThreadProperty::DefaultQuantumSize, scheduler_.getGlobalQuantum());
+    guarded(name_.c_str(), "thread", [this] { runnable_.threadProc(); });
+    trace(scheduler_.traces_, Traces::Threads, "scx::scheduler_mapping_sc_thread",
+          "thread_proc() name=%s: thread terminated because thread function returned", name_.c_str());
+    scheduler_.current_ = nullptr;
+    running_ = false;
+  }
+
+  void readFrequency() {
+    frequency_ = source_ ? source_->getFrequency() : 0;
+    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "setFrequency(%s:%.1fHz) name=%s",
+          source_ ? source_->getName().c_str() : "(NULL)", frequency_, name_.c_str());
+  }
+
+  void notifyFrequencyChanged(FrequencySource&) override { readFrequency(); }
+  void notifyFrequencySourceDestroyed(FrequencySource&) override {
+    source_ = nullptr;
+    readFrequency();
+  }
+
+  scheduler_mapping& scheduler_;
+  const std::string name_;
+  SchedulerRunnable& runnable_;
+  FrequencySource* source_ = nullptr;
+  double frequency_ = 0;
+  std::shared_ptr<Thread*> body_;  // what the process runs: this thread while it exists
+  sc_core::sc_process_handle process_;
+  bool running_ = false;
+};
+
+class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
+ public:
+  Signal(const scheduler_mapping& scheduler, std::string name)
+      : scheduler_(scheduler), name_(std::move(name)) {}
+
+  const std::string& getName() const override { return name_; }
+  void notify() override {
+    trace(scheduler_.traces_, Traces::Signals, "scx::scheduler_mapping_ThreadSignal", "notify() name=%s",
+          name_.c_str());
+    if (sc_core::sc_is_running()) event.notify();  // before the simulation nobody can wait
+  }
+
+  sc_core::sc_event event;
+
+ private:
+  const scheduler_mapping& scheduler_;
+  const std::string name_;
+};
+
+/// Carries the news that there is something to do from any host thread into the simulation. While it is
+/// attached, SystemC waits for it when no event is due: a sleeping processor may yet be woken by somebody's
+/// key.
+class scheduler_mapping::WakeUp final : public sc_core::sc_prim_channel {
+ public:
+  WakeUp() : sc_prim_channel(sc_core::sc_gen_unique_name("scx::wake_up")) { async_attach_suspending(); }
+  ~WakeUp() override { async_detach_suspending(); }
+
+  void raise() {
+    if (!raised_.exchange(true)) async_request_update();
+  }
+  /// For the one thread that waits: returns when it was raised since the last call.
+  void await() {
+    while (!raised_.exchange(false)) sc_core::wait(event_);
+  }
+
+ private:
+  void update() override { event_.notify(sc_core::SC_ZERO_TIME); }
+
+  std::atomic<bool> raised_ = false;
+  sc_core::sc_event event_;
+};
+
+/// A stop request that no thread has taken upon itself.
+class scheduler_mapping::StopRequest final : public SchedulerRunnable {
+ public:
+  std::string getName() const override { return "scx::clear_stop_request_proxy_class"; }
+  void threadProc() override {}
+  void clearStopRequest() override { pending = false; }
+
+  std::atomic<bool> pending = false;
+};
+
+scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
+    : controller_(controller),
+      setsQuanta_(isOne("QUARNEL_DISABLE_TA")),
+      timersUseLocalTime_(!setsQuanta_ && isOne("QN_SCX_ENABLE_TIMER_LOCAL_TIME")),
+      tickPeriod_(sc_core::sc_time::from_value(1).to_seconds()),
+      ticksPerSecond_(std::round(1 / tickPeriod_)),
+      timers_(traces_, [this] { return timersUseLocalTime_ ? getLocalTime() : 0; }),
+      wakeUp_(std::make_unique<WakeUp>()),
+      stop_(std::make_unique<StopRequest>()) {
+  if (traces_.flags) {
+    getReportHandler().info_at(scx_report_handler::kTrace, kTitle,
+                               "scheduler_mapping(): enabled verbose messages (flags 0x%04X)", traces_.flags);
+  }
+  kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  tasks.adoptCurrentThread();
+  tasks.setWaker([this] { wakeUp_->raise(); });
+  wakeUp_->raise();  // for what was queued before
+
+  sc_core::sc_spawn_options options;
+  options.set_stack_size(8 << 20);  // a debugger's calls run here, with everything that they call
+  sc_core::sc_spawn([this] { serveOtherThreads(); }, sc_core::sc_gen_unique_name("scx::async_thread"),
+                    &options);
+}
+
+scheduler_mapping::~scheduler_mapping() { kt::TaskQueue::instance().setWaker({}); }
+
+std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
+    const std::string& name, kt::v1_scheduler::TimerCallback callback) {
+  trace(traces_, Traces::Timers, kTitle, "createTimer(name=%s)", name.c_str());
+  return timers_.create(name, std::move(callback));
+}
+
+std::unique_ptr<kt::v1_scheduler::ThreadSignal> scheduler_mapping::createThreadSignal(
+    const std::string& name) {
+  trace(traces_, Traces::Signals, kTitle, "createThreadSignal(name=%s)", name.c_str());
+  return std::make_unique<Signal>(*this, name);
+}
+
+std::unique_ptr<kt::v1_scheduler::SchedulerThread> scheduler_mapping::createThread(
+    const std::string& name, SchedulerRunnable& runnable) {
+  if (traces_(Traces::Threads)) {
+    trace(traces_, Traces::Threads, kTitle, "createThread(name=%s, runnable=%s)", name.c_str(),
+          runnable.getName().c_str());
+  }
+  return std::make_unique<Thread>(*this, name, runnable);
+}
+
+kt::v1_scheduler::SchedulerThread* scheduler_mapping::getCurrentThread() const {
+  return kt::TaskQueue::instance().isSimulationThread() ? current_ : nullptr;
+}
+
+template <typename Wait>
+void scheduler_mapping::suspend(Wait wait) {
+  Thread* thread = std::exchange(current_, nullptr);
+  wait();
+  current_ = thread;
+  if (thread && setsQuanta_) thread->setQuantum(ThreadProperty::BreakQuantum, getNextSyncPoint());
+}
+
+void scheduler_mapping::wait(uint64_t ticks) {
+  trace(traces_, Traces::Threads, kTitle, "wait(%lu, thread='%s')", ticks,
+        current_ ? current_->getName().c_str() : "(unknown)");
+  suspend([&] { sc_core::wait(sc_core::sc_time::from_value(ticks)); });
+}
+
+void scheduler_mapping::wait(kt::v1_scheduler::ThreadSignal& signal) {
+  trace(traces_, Traces::Signals, kTitle, "wait(threadSignal=%s, thread='%s')", signal.getName().c_str(),
+        current_ ? current_->getName().c_str() : "(unknown)");
+  suspend([&] { sc_core::wait(static_cast<Signal&>(signal).event); });
+}
+
+uint64_t scheduler_mapping::getCurrentTime() const { return sc_core::sc_time_stamp().value(); }
+
+double scheduler_mapping::getTickPeriod() const { return tickPeriod_; }
+
+void scheduler_mapping::setGlobalQuantum(uint64_t ticks) {
+  trace(traces_, Traces::Quantum, kTitle, "setGlobalQuantum(ticks=%lu)", ticks);
+  tlm::tlm_global_quantum::instance().set(sc_core::sc_time::from_value(ticks));
+}
+
+uint64_t scheduler_mapping::getGlobalQuantum() const {
+  return tlm::tlm_global_quantum::instance().get().value();
+}
+
+void scheduler_mapping::setMinSyncLatency(uint64_t ticks) {
+  trace(traces_, Traces::Quantum, kTitle, "setMinSyncLatency(ticks=%lu)", ticks);
+  minSyncLatency_ = ticks;
+}
+
+uint64_t scheduler_mapping::getNextSyncPoint() const {
+  uint64_t sync = tlm::tlm_global_quantum::instance().compute_local_quantum().value();
+  if (sync / 2 >= minSyncLatency_) {
+    // Without a pending event this is the end of time, which is later than any quantum.
+    uint64_t event = sc_core::sc_time_to_pending_activity(sc_core::sc_get_curr_simcontext()).value();
+    if (event > 0 && event >= minSyncLatency_ && event <= sync - minSyncLatency_) sync = event;
+  }
+  trace(traces_, Traces::Quantum, kTitle, "getNextSyncPoint(): %lu", sync);
+  return sync;
+}
+
+uint64_t scheduler_mapping::getLocalTime() const {
+  return current_ ? current_->getRunnable().getThreadProperty(ThreadProperty::LocalTime).value_or(0) : 0;
+}
+
+void scheduler_mapping::stopRequest() {
+  if (getCurrentThread() && current_->getRunnable().stopRequest()) return;
+  trace(traces_, Traces::Stops, kTitle, "push_stop_request(): setting stop_request...");
+  stop_->pending = true;
+  wakeUp_->raise();
+}
+
+void scheduler_mapping::stopAcknowledge(SchedulerRunnable& runnable) {
+  trace(traces_, Traces::Stops, kTitle, "stopAcknowledge() enter (pausing (blocking) simulation)");
+  suspend([&] { controller_.stop_acknowledge(runnable); });
+  trace(traces_, Traces::Stops, kTitle, "stopAcknowledge() leave (resuming simulation)");
+}
+
+void scheduler_mapping::serveOtherThreads() {
+  started_ = true;
+  for (;;) {
+    wakeUp_->await();
+    while (stop_->pending) stopAcknowledge(*stop_);
+    while (!guarded("scx::async_thread", "task", [] { kt::TaskQueue::instance().serve(); })) {
+    }
+    if (stop_->pending) wakeUp_->raise();  // a task has asked for it
+  }
+}
+
+}  // namespace scx

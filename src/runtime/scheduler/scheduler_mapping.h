@@ -1,0 +1,76 @@
+// The scheduler that components see, on SystemC. Its threads are SystemC threads, which are coroutines of one
+// host thread; its timers share one SystemC method; its quanta come from TLM's global quantum.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <systemc>
+
+#include "components/scheduler.h"
+#include "runtime/scheduler/support.h"
+#include "runtime/scheduler/timers.h"
+
+namespace scx {
+
+class scx_simcontrol_if;
+
+class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForComponents {
+ public:
+  /// Made before elaboration ends, and before every thread: whatever is asked for early is served before any
+  /// thread has taken a step.
+  explicit scheduler_mapping(scx_simcontrol_if& controller);
+  ~scheduler_mapping() override;
+
+  std::unique_ptr<kt::v1_scheduler::Timer> createTimer(const std::string& name,
+                                                       kt::v1_scheduler::TimerCallback callback) override;
+  std::unique_ptr<kt::v1_scheduler::ThreadSignal> createThreadSignal(const std::string& name) override;
+  std::unique_ptr<kt::v1_scheduler::SchedulerThread> createThread(
+      const std::string& name, kt::v1_scheduler::SchedulerRunnable& runnable) override;
+  kt::v1_scheduler::SchedulerThread* getCurrentThread() const override;
+
+  void wait(uint64_t ticks) override;
+  void wait(kt::v1_scheduler::ThreadSignal& signal) override;
+
+  uint64_t getCurrentTime() const override;
+  double getTickPeriod() const override;
+
+  void setGlobalQuantum(uint64_t ticks) override;
+  uint64_t getGlobalQuantum() const override;
+  void setMinSyncLatency(uint64_t ticks) override;
+  uint64_t getMinSyncLatency() const override { return minSyncLatency_; }
+  uint64_t getNextSyncPoint() const override;
+
+  void stopRequest() override;
+  void stopAcknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
+
+  /// Whether SystemC has begun to run. For any thread.
+  bool hasStarted() const { return started_; }
+
+ private:
+  class Thread;
+  class Signal;
+  class WakeUp;
+  class StopRequest;
+
+  /// Another coroutine runs until `wait` returns.
+  template <typename Wait>
+  void suspend(Wait wait);
+  void serveOtherThreads();
+  uint64_t getLocalTime() const;
+
+  const SchedulerTraces traces_;
+  scx_simcontrol_if& controller_;
+  const bool setsQuanta_;
+  const bool timersUseLocalTime_;
+  const double tickPeriod_;
+  const long double ticksPerSecond_;  // wide enough to count a quantum's cycles exactly
+  uint64_t minSyncLatency_ = 0;
+  Thread* current_ = nullptr;  // none while SystemC's own processes run
+  std::atomic<bool> started_ = false;
+  TimerQueue timers_;
+  std::unique_ptr<WakeUp> wakeUp_;
+  std::unique_ptr<StopRequest> stop_;
+};
+
+}  // namespace scx

@@ -1,0 +1,166 @@
+#include "runtime/simcontroller.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <mutex>
+#include <systemc>
+#include <utility>
+#include <vector>
+
+#include "framework/tasks.h"
+#include "runtime/report_handler.h"
+#include "runtime/scheduler/scheduler_mapping.h"
+
+namespace scx {
+namespace {
+
+std::chrono::milliseconds stopPeriod() {
+  const char* text = std::getenv("QN_SCX_STOP_PERIOD");
+  return std::chrono::milliseconds(text ? std::max(1, std::atoi(text)) : 20);
+}
+
+// SystemC may have been stopped before, by the handling of an error.
+void stopSystemC() {
+  using sc_core::sc_report_handler;
+  auto former =
+      sc_report_handler::set_actions(sc_core::SC_ID_SIMULATION_STOP_CALLED_TWICE_, sc_core::SC_DO_NOTHING);
+  sc_core::sc_stop();
+  sc_report_handler::set_actions(sc_core::SC_ID_SIMULATION_STOP_CALLED_TWICE_, former);
+}
+
+class scx_simcontroller final : public scx_simcontrol_if {
+ public:
+  kt::v1_scheduler::SchedulerInterfaceForComponents& get_scheduler() override { return scheduler_; }
+  scx_report_handler& get_report_handler() override { return reports_; }
+
+  void run() override;
+  void stop() override;
+  bool is_running() override;
+  void shutdown() override;
+  void stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
+
+  void add_callback(scx_simcallback_if& callback) override;
+  void remove_callback(scx_simcallback_if& callback) override;
+
+ private:
+  enum class Status { Running, Stopped, RunRequested, Shutdown };
+
+  void pause();
+  void notifyAll(void (scx_simcallback_if::*notification)());
+  void trace(const char* text) {
+    reports_.info_at(scx_report_handler::kTrace, "scx_simcontroller", "%s", text);
+  }
+  bool has(Status status) {
+    std::lock_guard lock(mutex_);
+    return status_ == status;
+  }
+
+  const std::chrono::milliseconds stopPeriod_ = stopPeriod();
+  const bool idles_ = !std::getenv("QN_SCX_DISABLE_IDLE");
+  kt::TaskQueue& tasks_ = kt::TaskQueue::instance();
+  scx_report_handler reports_;
+  scheduler_mapping scheduler_{*this};
+
+  // Also held while the scheduler is told of a stop request, so that a request and the pause that serves it
+  // can't miss each other.
+  std::mutex mutex_;
+  Status status_ = Status::Running;
+  bool runPending_ = false;  // a run came after the stop that is yet to be served
+  std::mutex callbacksMutex_;
+  std::vector<scx_simcallback_if*> callbacks_;
+};
+
+void scx_simcontroller::run() {
+  trace("run()");
+  std::lock_guard lock(mutex_);
+  if (status_ == Status::Stopped) {
+    status_ = Status::RunRequested;
+    tasks_.wake();
+  } else {
+    runPending_ = true;
+  }
+}
+
+void scx_simcontroller::stop() {
+  trace("stop()");
+  std::lock_guard lock(mutex_);
+  if (status_ == Status::Stopped || status_ == Status::Shutdown) return;
+  scheduler_.stopRequest();
+  runPending_ = false;
+}
+
+bool scx_simcontroller::is_running() { return has(Status::Running) && scheduler_.hasStarted(); }
+
+void scx_simcontroller::shutdown() {
+  trace("shutdown()");
+  {
+    std::lock_guard lock(mutex_);
+    if (status_ == Status::Shutdown) return;
+    if (status_ != Status::Stopped) scheduler_.stopRequest();
+    status_ = Status::Shutdown;
+    tasks_.wake();
+  }
+  if (tasks_.isSimulationThread()) stopSystemC();
+}
+
+void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) {
+  std::unique_lock lock(mutex_);
+  runnable.clearStopRequest();
+  if (status_ == Status::Running && !std::exchange(runPending_, false)) {
+    status_ = Status::Stopped;
+    lock.unlock();
+    trace("stopped");
+    pause();
+    trace("running");
+    lock.lock();
+  }
+  if (status_ != Status::Shutdown) {
+    status_ = Status::Running;
+    lock.unlock();
+    notifyAll(&scx_simcallback_if::notify_running);
+    return;
+  }
+  lock.unlock();
+  trace("shutdown");
+  stopSystemC();
+  sc_core::wait(sc_core::SC_ZERO_TIME);  // the simulation ends here, and the caller takes no further step
+}
+
+void scx_simcontroller::pause() {
+  notifyAll(&scx_simcallback_if::notify_stopped);
+  while (has(Status::Stopped)) {
+    bool resumed = false;
+    guarded("scx_simcontroller", "task", [&] {
+      resumed = tasks_.serveUntil([this] { return !has(Status::Stopped); },
+                                  std::chrono::steady_clock::now() + stopPeriod_);
+    });
+    if (!resumed && idles_) notifyAll(&scx_simcallback_if::notify_idle);
+  }
+}
+
+void scx_simcontroller::add_callback(scx_simcallback_if& callback) {
+  std::lock_guard lock(callbacksMutex_);
+  callbacks_.push_back(&callback);
+}
+
+void scx_simcontroller::remove_callback(scx_simcallback_if& callback) {
+  std::lock_guard lock(callbacksMutex_);
+  std::erase(callbacks_, &callback);
+}
+
+// A callback may add or remove callbacks, or call the controller.
+void scx_simcontroller::notifyAll(void (scx_simcallback_if::*notification)()) {
+  std::vector<scx_simcallback_if*> callbacks;
+  {
+    std::lock_guard lock(callbacksMutex_);
+    callbacks = callbacks_;
+  }
+  for (scx_simcallback_if* callback : callbacks) (callback->*notification)();
+}
+
+}  // namespace
+
+std::unique_ptr<scx_simcontrol_if> makeSimController() { return std::make_unique<scx_simcontroller>(); }
+
+}  // namespace scx
