@@ -1,0 +1,398 @@
+// U64JSON: how Sorel holds values and messages, in the program and on the wire, as a row of 64-bit words.
+//
+// The first word of every value tells its kind and its length, so any value is skipped with one look. Plain
+// C++ values, vectors, maps and records are written and read by one pair of templates; a record is a struct
+// with a list of its fields:
+//
+//   struct InstanceInfo {
+//     uint64_t instId = 0;
+//     std::string instName;
+//     static auto fields() { return std::tuple{required("instId", &InstanceInfo::instId), ...}; }
+//   };
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <variant>
+#include <vector>
+
+#include "debug/sorel/errors.h"
+
+namespace sorel {
+
+using Words = std::vector<uint64_t>;
+using WordSpan = std::span<const uint64_t>;
+
+/// Nothing valid is nested deeper; it keeps hostile input from exhausting the stack.
+constexpr int kMaxNesting = 500;
+
+/// Stands for "no id", "no address" and the like.
+constexpr uint64_t kNone = ~uint64_t{0};
+
+/// One field of a record. An optional one is left out while it has the value of a new record.
+template <class Record, class Member>
+struct Field {
+  std::string_view name;
+  Member Record::*member;
+  bool required;
+};
+template <class Record, class Member>
+constexpr Field<Record, Member> required(std::string_view name, Member Record::*member) {
+  return {name, member, true};
+}
+template <class Record, class Member>
+constexpr Field<Record, Member> optional(std::string_view name, Member Record::*member) {
+  return {name, member, false};
+}
+
+template <class T>
+concept Record = requires {
+  T::fields();
+};
+template <class T>
+concept Text = std::convertible_to<const T&, std::string_view>;
+template <class T>
+concept Map = requires {
+  typename T::mapped_type;
+};
+
+/// A value whose kind is known only at run time. Arrays, objects and whole messages stay encoded.
+class SorelValue {
+ public:
+  enum class Type { Null, Boolean, NumberU64, NumberS64, NumberDouble, String, Array, Object, Message };
+
+  SorelValue() = default;
+  SorelValue(bool value) : value_(value) {}
+  SorelValue(std::unsigned_integral auto value) : value_(uint64_t{value}) {}
+  SorelValue(std::signed_integral auto value) : value_(int64_t{value}) {}
+  SorelValue(double value) : value_(value) {}
+  SorelValue(std::string text) : value_(std::move(text)) {}
+  SorelValue(std::string_view text) : value_(std::string(text)) {}
+  SorelValue(const char* text) : value_(std::string(text)) {}
+  /// A record, a list or a map.
+  template <class T>
+  requires(!Text<T> && !std::is_arithmetic_v<T> && (Record<T> || Map<T> || requires(T t) { t.begin(); }))
+      SorelValue(const T& value);
+  /// One array, object or message that is encoded already.
+  static SorelValue fromWords(WordSpan words);
+
+  Type type() const;
+  /// The name by which function and attribute descriptions call the type; null and messages have none.
+  std::string_view typeName() const;
+
+  bool toBool() const;
+  uint64_t toU64() const;
+  int64_t toS64() const;
+  double toDouble() const;
+  const std::string& toString() const;
+  /// The encoded words of an array, an object or a message.
+  WordSpan words() const;
+
+  /// Null, false, zero, an empty text, array, object or message.
+  bool isEmpty() const;
+
+  bool operator==(const SorelValue&) const = default;
+
+ private:
+  std::variant<std::monostate, bool, uint64_t, int64_t, double, std::string, Words> value_;
+};
+
+using SorelValueMap = std::map<std::string, SorelValue, std::less<>>;
+/// Members of an object in the order in which they are written.
+using Members = std::vector<std::pair<std::string_view, SorelValue>>;
+
+/// Appends values to a buffer of words.
+class SorelU64JsonWriter {
+ public:
+  /// An array or object that is being written; it ends with its scope.
+  class Container {
+   public:
+    Container(SorelU64JsonWriter& writer, uint64_t tag)
+        : writer_(writer), tag_(tag), start_(writer.words_.size()) {
+      writer.words_.insert(writer.words_.end(), {kOpen, 0});
+    }
+    ~Container() { writer_.words_[start_] = tag_ | (writer_.words_.size() - start_); }
+    Container(const Container&) = delete;
+
+    /// Announces an element, or a member whose name and value follow.
+    void count() { ++writer_.words_[start_ + 1]; }
+    template <class T>
+    void element(const T& value) {
+      count();
+      writer_.write(value);
+    }
+    template <class T>
+    void member(std::string_view name, const T& value) {
+      count();
+      writer_.putString(name);
+      writer_.write(value);
+    }
+
+   private:
+    static constexpr uint64_t kOpen = 0xC9FFFFFFFFFFFFFF;  // no reader accepts it
+    SorelU64JsonWriter& writer_;
+    uint64_t tag_;
+    size_t start_;
+  };
+
+  Container beginArray() { return Container(*this, 0xA000000000000000); }
+  Container beginObject() { return Container(*this, 0xB000000000000000); }
+
+  void putNull() { words_.push_back(0xCD00000000000000); }
+  void putBool(bool value) { words_.push_back(value ? 0xCF00000000000000 : 0xCE00000000000000); }
+  void putU64(uint64_t value);
+  void putS64(int64_t value);
+  void putDouble(double value);
+  void putString(std::string_view text);
+  void putValue(const SorelValue& value);
+  /// A list of plain numbers in its compact form.
+  void putWords(WordSpan values);
+  /// Words that form whole values already.
+  void copy(WordSpan words) { words_.insert(words_.end(), words.begin(), words.end()); }
+
+  template <class T>
+  void write(const T& value);
+
+  const Words& words() const { return words_; }
+  Words& words() { return words_; }
+
+ private:
+  template <class R, class M>
+  static bool isWritten(const Field<R, M>& field, const R& record);
+
+  Words words_;
+};
+
+class ObjectReader;
+
+/// Reads values one after the other. A value of the wrong kind leaves the reader before it.
+class SorelU64JsonReader {
+ public:
+  explicit SorelU64JsonReader(WordSpan words) : words_(words) {}
+
+  bool atEnd() const { return words_.empty(); }
+  WordSpan rest() const { return words_; }
+  SorelValue::Type peekType() const;
+  size_t valueWordCount() const;
+
+  /// The words of the next value, which is stepped over.
+  WordSpan skipValue();
+  /// A text where it stands in the words.
+  std::string_view readText(const char* complaint = "Value is not a string.");
+  uint64_t readU64();
+  int64_t readS64();
+  double readDouble();
+  bool readBool();
+  Words readU64Array();
+  SorelValue readValue();
+  ObjectReader openObject();
+  /// A reader of just the array's elements.
+  SorelU64JsonReader openArray();
+
+  template <class T>
+  void read(T& value);
+  template <class T>
+  T read() {
+    T value{};
+    read(value);
+    return value;
+  }
+
+ private:
+  struct Number;
+  Number peekNumber() const;
+  SorelU64JsonReader openContainer(bool object);
+  uint64_t peek() const;
+  WordSpan take(size_t count);
+
+  WordSpan words_;
+};
+
+/// The members of an object, in their order or by name.
+class ObjectReader {
+ public:
+  explicit ObjectReader(SorelU64JsonReader members) : members_(members) {}
+
+  /// A reader that stands before the first member of that name.
+  std::optional<SorelU64JsonReader> find(std::string_view name) const;
+  /// The next member, whose value the reader then stands before; false at the end.
+  template <class Visitor>
+  void forEach(Visitor visit) const {
+    for (SorelU64JsonReader reader = members_; !reader.atEnd();) {
+      std::string_view name = reader.readText("Member name is not a string.");
+      visit(name, SorelU64JsonReader(reader.skipValue()));
+    }
+  }
+
+  template <class T>
+  void get(std::string_view name, T& value) const {
+    if (!getOptional(name, value)) throw SorelErrorUnknownMember(name);
+  }
+  template <class T>
+  T get(std::string_view name) const {
+    T value{};
+    get(name, value);
+    return value;
+  }
+  /// False, and the value as it was, when there is no such member.
+  template <class T>
+  bool getOptional(std::string_view name, T& value) const;
+
+ private:
+  SorelU64JsonReader members_;
+};
+
+/// Throws SorelErrorU64JsonEncodingError unless the words are exactly one well-formed value.
+void checkWords(WordSpan words);
+
+// --- Messages ---
+
+enum class MessageKind : uint8_t { Request = 0xE0, Notification = 0xE1, Response = 0xE2 };
+
+/// The parts of a message, which refer to its words.
+struct Message {
+  MessageKind kind;
+  uint64_t requestId;  // the caller's instance id in the upper half, its own count in the lower
+  uint64_t instId;     // where the message goes
+  // a request or notification
+  std::string_view method;
+  WordSpan params;
+  // a response
+  int32_t errorCode = E_ok;
+  WordSpan result;  // the result, or the error's message and its data if there is any
+
+  explicit Message(WordSpan words);
+  ObjectReader args() const { return SorelU64JsonReader(params).openObject(); }
+};
+
+inline MessageKind kindOf(WordSpan message) { return static_cast<MessageKind>(message[0] >> 56); }
+inline uint64_t receiverOf(WordSpan message) { return message[2]; }
+inline uint64_t callerOf(uint64_t requestId) { return requestId >> 32; }
+
+/// `args` follow "instId", which every request carries.
+Words makeRequest(std::string_view method, uint64_t instId, const Members& args, bool notification = false,
+                  uint64_t requestId = 0);
+Words makeResponse(uint64_t requestId, const SorelValue& result);
+/// Null stands for no data.
+Words makeErrorResponse(uint64_t requestId, int32_t code, std::string_view message,
+                        const SorelValue& data = {});
+/// The same request, addressed to another instance.
+Words retargetRequest(WordSpan request, uint64_t instId);
+
+// --- Templates ---
+
+template <class T>
+requires(!Text<T> && !std::is_arithmetic_v<T> &&
+         (Record<T> || Map<T> || requires(T t) { t.begin(); })) SorelValue::SorelValue(const T& value) {
+  SorelU64JsonWriter writer;
+  writer.write(value);
+  value_ = std::move(writer.words());
+}
+
+template <class R, class M>
+bool SorelU64JsonWriter::isWritten(const Field<R, M>& field, const R& record) {
+  if (field.required) return true;
+  const M& value = record.*field.member;
+  if constexpr (std::is_same_v<M, SorelValue>) {
+    return !value.isEmpty();
+  } else if constexpr (requires { value.empty(); }) {
+    return !value.empty();
+  } else if constexpr (requires { value.has_value(); }) {
+    return value.has_value();
+  } else {
+    static const R kNew;
+    return value != kNew.*field.member;
+  }
+}
+
+template <class T>
+void SorelU64JsonWriter::write(const T& value) {
+  if constexpr (std::is_same_v<T, bool>) {
+    putBool(value);
+  } else if constexpr (std::unsigned_integral<T>) {
+    putU64(value);
+  } else if constexpr (std::signed_integral<T>) {
+    putS64(value);
+  } else if constexpr (std::is_same_v<T, double>) {
+    putDouble(value);
+  } else if constexpr (Text<T>) {
+    putString(value);
+  } else if constexpr (std::is_same_v<T, SorelValue>) {
+    putValue(value);
+  } else if constexpr (std::is_same_v<T, Words>) {
+    putWords(value);
+  } else if constexpr (Record<T>) {
+    Container object = beginObject();
+    std::apply(
+        [&](const auto&... field) {
+          ((isWritten(field, value) ? object.member(field.name, value.*field.member) : void()), ...);
+        },
+        T::fields());
+  } else if constexpr (requires { value.has_value(); }) {
+    write(*value);
+  } else if constexpr (Map<T> || std::is_same_v<T, Members>) {
+    Container object = beginObject();
+    for (const auto& [name, member] : value) object.member(name, member);
+  } else {
+    Container array = beginArray();
+    for (const auto& element : value) array.element(element);
+  }
+}
+
+template <class T>
+void SorelU64JsonReader::read(T& value) {
+  if constexpr (std::is_same_v<T, bool>) {
+    value = readBool();
+  } else if constexpr (std::unsigned_integral<T>) {
+    value = readU64();
+  } else if constexpr (std::signed_integral<T>) {
+    value = readS64();
+  } else if constexpr (std::is_same_v<T, double>) {
+    value = readDouble();
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    value = readText();
+  } else if constexpr (std::is_same_v<T, SorelValue>) {
+    value = readValue();
+  } else if constexpr (std::is_same_v<T, Words>) {
+    value = readU64Array();
+  } else if constexpr (Record<T>) {
+    ObjectReader object = openObject();
+    std::apply(
+        [&](const auto&... field) {
+          ((field.required ? object.get(field.name, value.*field.member)
+                           : void(object.getOptional(field.name, value.*field.member))),
+           ...);
+        },
+        T::fields());
+  } else if constexpr (requires { value.has_value(); }) {
+    read(value.emplace());
+  } else if constexpr (Map<T>) {
+    value.clear();
+    openObject().forEach(
+        [&](std::string_view name, SorelU64JsonReader member) { member.read(value[std::string(name)]); });
+  } else {
+    value.clear();
+    for (SorelU64JsonReader elements = openArray(); !elements.atEnd();) elements.read(value.emplace_back());
+  }
+}
+
+template <class T>
+bool ObjectReader::getOptional(std::string_view name, T& value) const {
+  std::optional<SorelU64JsonReader> reader = find(name);
+  if (!reader) return false;
+  try {
+    reader->read(value);
+  } catch (SorelErrorTypeMismatch& mismatch) {
+    mismatch.setName(name);
+    throw;
+  }
+  return true;
+}
+
+}  // namespace sorel
