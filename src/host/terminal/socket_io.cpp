@@ -1,0 +1,154 @@
+#include "host/terminal/socket_io.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string_view>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t keptWithoutClient = 16383;
+constexpr size_t outputSize = size_t{64} << 20;
+constexpr size_t outputReserve = size_t{1} << 20;  // for what arrives until the loop has dropped the oldest
+constexpr size_t inputSize = 16384;
+constexpr auto pumpInterval = 1ms;  // the simulation wakes the loop at most so often
+
+constexpr char iac = '\xFF';
+constexpr std::string_view telnetRequests[] = {
+    {"\xFF\xFD\x03", 3},  // DO SUPPRESS-GO-AHEAD
+    {"\xFF\xFB\x03", 3},  // WILL SUPPRESS-GO-AHEAD
+    {"\xFF\xFD\x00", 3},  // DO BINARY
+    {"\xFF\xFB\x00", 3},  // WILL BINARY
+    {"\xFF\xFB\x01", 3},  // WILL ECHO
+};
+
+}  // namespace
+
+SocketIO::SocketIO(Settings settings)
+    : settings_(std::move(settings)), received_(inputSize), transmitted_(outputSize), loop_(settings_.name) {
+  openListener();
+}
+
+void SocketIO::openListener() {
+  const auto reach = kt::SocketLoop::Reach::AnyHost;
+  const auto accepted = [this](const Client& client) { connect(client); };
+  const uint16_t last = static_cast<uint16_t>(std::min(settings_.startPort + 999, 65535));
+  port_ = loop_.listen(settings_.startPort, last, reach, accepted);
+  if (!port_ && last == 65535) port_ = loop_.listen(0, 0, reach, accepted);  // the host picks one
+  if (!port_) {
+    loop_.post([this] { loop_.after(1s, [this] { openListener(); }); });
+  } else if (!settings_.quiet) {
+    std::printf("%s: Listening for serial connection on port %d\n", settings_.name.c_str(), getPort());
+    std::fflush(stdout);
+  }
+}
+
+size_t SocketIO::limit() const { return connected_ ? outputSize - outputReserve : keptWithoutClient; }
+
+void SocketIO::transmit(uint8_t byte) {
+  if (!transmitted_.push(byte)) dataLost_ = true;
+  if (!pumping_ && !pumping_.exchange(true)) loop_.post([this] { pump(); });
+}
+
+void SocketIO::enableFlowControl() {
+  if (flowControl_.exchange(true) || !dataLost_ || settings_.quiet) return;
+  std::fprintf(stderr,
+               "%s: warning: lost data because CTS flow control was disabled (now enabling CTS flow control)",
+               settings_.name.c_str());
+}
+
+void SocketIO::requestStop() {
+  loop_.post([this] {
+    stopping_ = true;
+    sendOutput();
+  });
+  loop_.stop();
+}
+
+void SocketIO::connect(const Client& client) {
+  if (client_) {
+    client_->onData = client_->onDrained = client_->onClosed = nullptr;
+    client_->close();
+  }
+  client_ = client;
+  connected_ = true;
+  client->inputLimit = 4096;  // what the target doesn't take stays with the client
+  client->onData = [this] { takeInput(); };
+  client->onDrained = [this] { sendOutput(); };
+  client->onClosed = [this] {
+    client_ = nullptr;
+    connected_ = false;
+    sendOutput();
+  };
+  request_ = settings_.telnet ? 0 : std::size(telnetRequests);
+  typed_ = 0;
+  sendRequest();
+}
+
+bool SocketIO::isNegotiating() const { return request_ < std::size(telnetRequests) && !stopping_; }
+
+void SocketIO::sendRequest() {
+  if (isNegotiating()) {
+    client_->send(std::string(telnetRequests[request_]));
+    loop_.after(2s, [this, asked = std::weak_ptr(client_), request = request_] {
+      if (!client_ || client_ != asked.lock() || request_ != request) return;
+      ++request_;
+      sendRequest();
+      takeInput();
+    });
+  } else {
+    enableFlowControl();
+    sendOutput();
+  }
+}
+
+void SocketIO::takeInput() {
+  if (!client_) return;
+  std::string& input = client_->input;
+  while (isNegotiating()) {
+    if (typed_ == input.size()) return;
+    if (input[typed_] != iac) {  // the user's own text; whoever sends it instead of an answer declines
+      typed_ = std::min(input.find(iac, typed_), input.size());
+    } else if (input.size() - typed_ < 3) {
+      return;
+    } else {
+      input.erase(typed_, 3);
+    }
+    ++request_;
+    sendRequest();
+  }
+  size_t taken = 0;
+  while (taken < input.size() && received_.push(input[taken])) ++taken;
+  input.erase(0, taken);
+  if (!input.empty() && !inputWaits_) {
+    inputWaits_ = true;
+    loop_.after(pumpInterval, [this] {
+      inputWaits_ = false;
+      takeInput();
+    });
+  }
+}
+
+void SocketIO::sendOutput() {
+  while (client_ && !isNegotiating() && !transmitted_.isEmpty()) {
+    const std::string_view bytes = transmitted_.peek();
+    const size_t sent = client_->trySend(bytes);
+    transmitted_.skip(sent);
+    if (sent < bytes.size()) break;
+  }
+  if (const size_t used = transmitted_.used(); used > limit()) {
+    transmitted_.skip(used - limit());
+    dataLost_ = true;
+  }
+}
+
+void SocketIO::pump() {
+  sendOutput();
+  if (transmitted_.written() == pumped_) {
+    pumping_ = false;  // from here on transmit() wakes the loop, unless it has just missed this
+    if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
+  }
+  pumped_ = transmitted_.written();
+  loop_.after(pumpInterval, [this] { pump(); });
+}

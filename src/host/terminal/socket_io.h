@@ -1,0 +1,72 @@
+// The host end of a serial line: a TCP port to which a terminal program, or any other client, connects.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "framework/socket_loop.h"
+#include "host/terminal/byte_ring.h"
+
+/// Serves one client at a time; the newest takes the line over. The simulation gives and takes bytes without
+/// ever waiting. While nobody is connected the line keeps the last 16,383 bytes for the next client.
+class SocketIO {
+ public:
+  struct Settings {
+    std::string name;           // of the terminal, for messages
+    uint16_t startPort = 5000;  // the first of 1000 ports to try
+    bool telnet = true;         // ask each client for single characters, eight bits wide, without local echo
+    bool quiet = false;
+  };
+
+  /// Listens from now on. If all ports are taken, it tries again every second.
+  explicit SocketIO(Settings settings);
+  ~SocketIO() { requestStop(); }
+
+  uint16_t getPort() const { return port_; }  // 0 before the first success
+  bool isConnected() const { return connected_; }
+
+  // For the simulation thread.
+  void transmit(uint8_t byte);
+  int receive() { return received_.pop(); }  // -1 when there is nothing
+  bool isClearToSend() const { return !flowControl_ || transmitted_.used() < limit(); }
+  /// Flow control withdraws "clear to send" while another byte would cost the oldest one.
+  void enableFlowControl();
+
+  /// Ends the service when the client has everything, or after a second. Returns at once.
+  void requestStop();
+
+  kt::SocketLoop& loop() { return loop_; }
+
+ private:
+  using Client = std::shared_ptr<kt::SocketConnection>;
+
+  size_t limit() const;
+  void openListener();
+  void connect(const Client& client);
+  bool isNegotiating() const;
+  void sendRequest();
+  void takeInput();
+  void sendOutput();
+  void pump();
+
+  const Settings settings_;
+  std::atomic<uint16_t> port_ = 0;
+  std::atomic<bool> connected_ = false;
+  std::atomic<bool> flowControl_ = false;
+  std::atomic<bool> dataLost_ = false;
+  std::atomic<bool> pumping_ = false;  // the loop looks for output of its own accord
+  ByteRing received_;
+  ByteRing transmitted_;
+
+  // The loop's own.
+  Client client_;
+  size_t request_ = 0;       // the telnet request that waits for its answer
+  size_t typed_ = 0;         // bytes at the start of the client's input that are no answers
+  bool inputWaits_ = false;  // for the target to take what came before
+  bool stopping_ = false;
+  uint64_t pumped_ = 0;  // what `written` was when the loop last looked
+
+  kt::SocketLoop loop_;  // last: its thread uses all the others
+};

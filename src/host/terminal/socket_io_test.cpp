@@ -1,0 +1,121 @@
+#include "host/terminal/socket_io.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "framework/socket_test_client.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using kt::SocketTestClient;
+
+const SocketIO::Settings raw{.name = "terminal", .startPort = 5400, .telnet = false, .quiet = true};
+const SocketIO::Settings telnet{.name = "terminal", .startPort = 5400, .telnet = true, .quiet = true};
+
+void transmit(SocketIO& line, std::string_view text) {
+  for (const char byte : text) line.transmit(static_cast<uint8_t>(byte));
+}
+
+/// What the target reads until it has so many bytes.
+std::string receive(SocketIO& line, size_t count) {
+  std::string text;
+  for (const auto end = std::chrono::steady_clock::now() + 10s;
+       text.size() < count && std::chrono::steady_clock::now() < end;) {
+    const int byte = line.receive();
+    if (byte >= 0) text += static_cast<char>(byte);
+  }
+  return text;
+}
+
+void waitForClient(const SocketIO& line) {
+  while (!line.isConnected()) std::this_thread::yield();
+}
+
+TEST(SocketIO, linesTakeTheirPortsInOrder) {
+  SocketIO first(raw), second(raw), third(raw);
+  EXPECT_LT(first.getPort(), second.getPort());
+  EXPECT_LT(second.getPort(), third.getPort());
+}
+
+TEST(SocketIO, carriesBytesBothWaysAndGivesTheLineToTheNewestClient) {
+  SocketIO line(raw);
+  transmit(line, "early ");
+  SocketTestClient first(line.getPort());
+  EXPECT_EQ(first.receive(6), "early ");
+  first.send("AB");
+  EXPECT_EQ(receive(line, 2), "AB");
+  EXPECT_EQ(line.receive(), -1);
+
+  SocketTestClient second(line.getPort());
+  EXPECT_EQ(first.receiveAll(), "");
+  transmit(line, "late\xFF");
+  EXPECT_EQ(second.receive(5), "late\xFF");
+}
+
+TEST(SocketIO, keepsTheNewestBytesForTheNextClient) {
+  SocketIO line(raw);
+  transmit(line, std::string(100'000, '-') + std::string(16383, '+'));
+  std::this_thread::sleep_for(50ms);
+  EXPECT_TRUE(line.isClearToSend());
+  line.enableFlowControl();
+  EXPECT_FALSE(line.isClearToSend());
+  SocketTestClient client(line.getPort());
+  EXPECT_EQ(client.receive(16383), std::string(16383, '+'));
+  EXPECT_TRUE(line.isClearToSend());
+}
+
+TEST(SocketIO, tenMegabytesArriveWholeThoughTheClientStartsToReadLate) {
+  std::string sent(10'000'000, '\0');
+  for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 2654435761u >> 24);
+  std::optional<SocketIO> line(raw);
+  SocketTestClient client(line->getPort());
+  waitForClient(*line);
+  transmit(*line, sent);
+  std::thread ending([&] { line.reset(); });
+  EXPECT_TRUE(client.receiveAll() == sent);
+  ending.join();
+}
+
+TEST(SocketIO, holdsTheClientBackWhileTheTargetDoesNotRead) {
+  SocketIO line(raw);
+  SocketTestClient client(line.getPort());
+  std::string typed;
+  for (int i = 0; i < 20'000; ++i) typed += std::to_string(i);
+  client.send(typed);
+  std::this_thread::sleep_for(20ms);
+  EXPECT_TRUE(receive(line, typed.size()) == typed);
+}
+
+TEST(SocketIO, asksATelnetClientForSingleCharacters) {
+  SocketIO line(telnet);
+  transmit(line, "login: ");
+  SocketTestClient client(line.getPort());
+  EXPECT_EQ(client.receive(3), "\xFF\xFD\x03");
+  client.send("\xFF\xFB");
+  client.send("\x03");
+  EXPECT_EQ(client.receive(3), "\xFF\xFB\x03");
+  client.send("typed too early");
+  EXPECT_EQ(client.receive(3), std::string("\xFF\xFD\x00", 3));
+  client.send("\xFF\xFE\x63");  // a refusal of something else is an answer too
+  EXPECT_EQ(client.receive(3), std::string("\xFF\xFB\x00", 3));
+  client.send(std::string("\xFF\xFD\x00", 3));
+  EXPECT_EQ(client.receive(3), "\xFF\xFB\x01");
+  client.send("\xFF\xFD\x01!");
+  EXPECT_EQ(client.receive(7), "login: ");
+  EXPECT_EQ(receive(line, 16), "typed too early!");
+}
+
+TEST(SocketIO, theEndOfARunDoesNotWaitForTelnetAnswers) {
+  std::optional<SocketIO> line(telnet);
+  SocketTestClient client(line->getPort());
+  EXPECT_EQ(client.receive(3).size(), 3u);
+  transmit(*line, "the last line\n");
+  line.reset();
+  EXPECT_EQ(client.receiveAll(), "the last line\n");
+}
+
+}  // namespace
