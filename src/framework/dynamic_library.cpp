@@ -1,0 +1,45 @@
+#include "framework/dynamic_library.h"
+
+#include <dlfcn.h>
+
+#include "framework/paths.h"
+
+namespace kt {
+namespace {
+
+// Libraries are asked for by their names on the first host.
+std::string hostName(std::string name) {
+  if (name.ends_with(".dll")) name.replace(name.size() - 4, 4, ".so");
+  return name;
+}
+
+}  // namespace
+
+DynamicLibrary DynamicLibrary::load(const std::string& path, std::string& error) {
+  DynamicLibrary library;
+  if (path.empty()) {
+    error = "no library named";
+  } else if (void* handle = dlopen(hostName(path).c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    library.handle_ = {handle, [](void* loaded) { dlclose(loaded); }};
+  } else {
+    error = dlerror();
+  }
+  return library;
+}
+
+DynamicLibrary DynamicLibrary::loadBesideModule(const void* address, const std::string& name,
+                                                std::string& errors) {
+  std::string lines;
+  for (const auto& directory :
+       {moduleDirectory(address), programPath().parent_path(), std::filesystem::path()}) {
+    std::string error;
+    if (DynamicLibrary library = load((directory / name).string(), error)) return library;
+    lines += error + "\n";
+  }
+  errors = lines;
+  return {};
+}
+
+void* DynamicLibrary::find(const char* name) const { return handle_ ? dlsym(handle_.get(), name) : nullptr; }
+
+}  // namespace kt
