@@ -1,20 +1,24 @@
 // The one object that drives a simulation from its start to its end.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
+#include "components/execution_control.h"
+#include "framework/component.h"
+#include "runtime/debug_targets.h"
+#include "runtime/run_limits.h"
 #include "runtime/run_settings.h"
-
-namespace eslapi {
-struct KUMOParameterInfo_t;
-}
+#include "runtime/simcontroller.h"
+#include "runtime/statistics.h"
 
 namespace scx {
 
-class scx_simcontrol_if;
+class ExportedVirtualSubsystem;
 
 /// What a target program or a model gave as the result of the run.
 struct ModelExitRecord {
@@ -24,17 +28,46 @@ struct ModelExitRecord {
   std::string reason;
 };
 
-class SimulationEngine {
+/// The steps of a run as plug-ins and debuggers are told of them.
+enum class SimulationPhase : uint32_t {
+  InitialPluginLoadingComplete,
+  InstantiateEnter,
+  Instantiate,
+  InstantiateLeave,
+  InitEnter,
+  Init,
+  InitLeave,
+  BeforeEndOfElaboration,
+  EndOfElaboration,
+  InitialResetEnter,
+  InitialReset,
+  InitialResetLeave,
+  StartOfSimulation,
+  ResetEnter,
+  Reset,
+  ResetLeave,
+  EndOfSimulation,
+  TerminateEnter,
+  Terminate,
+  TerminateLeave,
+};
+
+/// All of it is for the simulation thread, except what says that any thread may call it. Components see the
+/// engine as a component with the ports of components/execution_control.h.
+class SimulationEngine final : public kt::SimulationContext, private scx_simcallback_if {
  public:
-  /// Creates the process's engine; a second call keeps the first one.
-  static void create(const std::string& name, scx_simcontrol_if* controller);
+  /// Creates the process's engine; a second call keeps the first one. The controller outlives it.
+  static void create(const std::string& name, scx_simcontrol_if& controller);
   static void destroy();
+  ~SimulationEngine() override;
+  const std::string& getName() const { return ports_.getName(); }
 
   RunSettings settings;
 
-  /// From now on there may be only one platform, and names of instances may leave its name out.
-  void setSingleSubsystem();
-  bool hasSubsystems() const;
+  /// There is one platform; a second one is refused with an error.
+  void registerSubsystem(ExportedVirtualSubsystem& platform);
+  void unregisterSubsystem(ExportedVirtualSubsystem& platform);
+  bool hasSubsystems() const { return platform_; }
 
   void loadPlugin(const std::string& specification);
 
@@ -48,10 +81,11 @@ class SimulationEngine {
 
   /// Loads that are asked for before the platform has been reset wait until then.
   void loadApplication(const std::string& instance, const std::string& file);
-  void loadApplicationAll(const std::string& file);
+  void loadApplicationAll(const std::string& file) { loadApplication("*", file); }
   void loadData(const std::string& instance, const std::string& file, const std::string& address);
-  void loadDataAll(const std::string& file, const std::string& address);
+  void loadDataAll(const std::string& file, const std::string& address) { loadData("*", file, address); }
 
+  /// Whether debuggers may come. The run then waits for them, unless `runSimulation` is set.
   bool enableDebug(bool kumoServer, bool runSimulation, bool debugOnly);
   void enableLogging(bool on);
   void printPortNumber(bool on);
@@ -60,12 +94,75 @@ class SimulationEngine {
   void enableSorelLog(unsigned level);
   void doAnalytics();
 
+  // The steps of a run, as SystemC comes to them. Each does its work once.
+  void connect();  // before the end of elaboration
+  void init();     // at the end of elaboration
+  void reset();    // at the start of simulation
+  void end();      // at the end of simulation
+
   /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
   void requestShutdown();
+  bool isEnding() const { return shutdownRequested_; }
+
+  /// A message of a component; an error counts towards the exit code of the program.
+  void message(const std::string& text, int severity);
+  /// Lets the platform, and other threads that wait for the simulation thread, do their work during a long
+  /// step. False when the run is about to end.
+  bool breathe();
 
   /// Errors that models reported, and limits that ended the run.
-  uint64_t getModelErrorCount() const;
-  const std::vector<ModelExitRecord>& getModelExitRecords() const;
+  uint64_t getModelErrorCount() const { return errorCount_; }
+  const std::vector<ModelExitRecord>& getModelExitRecords() const { return exitRecords_; }
+
+  DebugTargets& targets() { return targets_; }
+  kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler() { return controller_.get_scheduler(); }
+  scx_simcontrol_if& controller() { return controller_; }
+
+  kt::Component* getSimulationEngine() override { return &ports_; }
+  eslapi::KUInterfaceRegistry* getGlobalInterface() override { return &interfaces_; }
+
+ private:
+  SimulationEngine(const std::string& name, scx_simcontrol_if& controller);
+
+  void bindPorts();
+  void announce(SimulationPhase phase);
+  void shutdown();
+  void printListings();
+  void attachConsole();
+  void detachConsole();
+  void startRun();
+  void resetAgain();
+  void simShutdown();
+
+  void notify_running() override;
+  void notify_stopped() override;
+  void notify_idle() override;
+
+  scx_simcontrol_if& controller_;
+  eslapi::KUInterfaceRegistry interfaces_{"scx::SimulationContext::m_interfaceRegistry"};
+  eslapi::KUInterfaceRegistry traceInterfaces_{"scx::SimulationEngine::m_qtrInterfaceRegistry"};
+  kt::SimpleComponentRegistry components_{&interfaces_};
+  DebugTargets targets_;
+  kt::Component ports_;
+  kt::KUMOExecutionControlProtocolWroughtTool kumoExec_;
+  kt::SimExecutionControlProtocolWrought simExec_;
+
+  ExportedVirtualSubsystem* platform_ = nullptr;
+  bool debugEnabled_ = false;
+  bool runSimulation_ = true;
+  bool kumoServerRequested_ = false;
+
+  bool connected_ = false;
+  bool initialized_ = false;
+  bool reset_ = false;
+  bool ended_ = false;
+  std::atomic<bool> shutdownRequested_ = false;
+
+  std::unique_ptr<eslapi::KUMOCallbackObj> console_;
+  std::unique_ptr<RunLimits> limits_;
+  std::unique_ptr<Statistics> statistics_;
+  std::atomic<uint64_t> errorCount_ = 0;
+  std::vector<ModelExitRecord> exitRecords_;
 };
 
 /// The process's engine; without one the program ends with a message.

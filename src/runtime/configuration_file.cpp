@@ -1,0 +1,57 @@
+#include "runtime/configuration_file.h"
+
+#include "framework/text.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+/// The line up to a '#' that doesn't stand in quotes.
+std::string_view withoutComment(std::string_view line) {
+  char quote = 0;
+  for (size_t i = 0; i < line.size(); ++i) {
+    const char c = line[i];
+    if (quote) {
+      if (c == quote) quote = 0;
+    } else if (c == '#') {
+      return line.substr(0, i);
+    } else if ((c == '"' || c == '\'') && line.find(c, i + 1) != line.npos) {
+      quote = c;  // a single one, as in "don't", is a character like any other
+    }
+  }
+  return line;
+}
+
+std::string_view withoutQuotes(std::string_view value) {
+  const bool quoted =
+      value.size() >= 2 && value.front() == value.back() && (value.front() == '"' || value.front() == '\'');
+  return quoted ? value.substr(1, value.size() - 2) : value;
+}
+
+}  // namespace
+
+bool readAssignments(std::istream& in, const std::string& fileName,
+                     const std::function<bool(const std::string& name, const std::string& value)>& set) {
+  bool good = true;
+  auto fault = [&](unsigned line, const std::string& text) {
+    getReportHandler().error("configuration file error", "%s:%u: %s", fileName.c_str(), line, text.c_str());
+    good = false;
+  };
+  std::string text;
+  for (unsigned number = 1; std::getline(in, text); ++number) {
+    const std::string_view line = kt::trim(withoutComment(text));
+    if (line.empty()) continue;
+    const size_t equals = line.find('=');
+    const std::string name(kt::trim(line.substr(0, equals)));
+    if (equals == line.npos) {
+      fault(number, "Missing '='");
+    } else if (name.empty()) {
+      fault(number, "Missing lvalue");
+    } else if (!set(name, std::string(withoutQuotes(kt::trim(line.substr(equals + 1)))))) {
+      fault(number, "Could not set parameter '" + name + "'");
+    }
+  }
+  return good;
+}
+
+}  // namespace scx

@@ -1,0 +1,136 @@
+#include "runtime/debug_targets.h"
+
+#include <algorithm>
+
+#include "framework/text.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+constexpr const char* kTitle = "SimulationEngine";
+
+/// Instance names leave the platform's name out: there is only one platform.
+std::string_view withoutPlatform(std::string_view instance) {
+  return instance.substr(instance.find('.') + 1);  // all of it when there is no dot
+}
+
+}  // namespace
+
+void DebugTargets::add(eslapi::KUMOTargetInfo_t info) {
+  info.id = static_cast<uint32_t>(targets_.size());
+  info.systemName = "Wrought Tool:" + simulationName_;
+  targets_.push_back({info});
+}
+
+void DebugTargets::attach(const kt::KUMOMap& debugViews) {
+  for (Target& target : targets_) {
+    auto found = debugViews.find(target.info.instanceName.str());
+    if (found != debugViews.end()) target.debugView = eslapi::obtain<eslapi::KUMO>(found->second);
+    if (!target.debugView)
+      getReportHandler().info_at(scx_report_handler::kTrace, kTitle, "init(): skipping '%s'",
+                                 target.info.instanceName.c_str());
+  }
+  std::erase_if(targets_, [](const Target& target) { return !target.debugView; });
+  for (uint32_t id = 0; id < targets_.size(); ++id) targets_[id].info.id = id;
+}
+
+const DebugTargets::Target* DebugTargets::find(std::string_view instance) const {
+  auto found = std::ranges::find_if(targets_, [&](const Target& target) {
+    return target.info.instanceName == instance || withoutPlatform(target.info.instanceName) == instance;
+  });
+  return found == targets_.end() ? nullptr : &*found;
+}
+
+const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* debugView) const {
+  auto found = std::ranges::find(targets_, debugView, &Target::debugView);
+  return found == targets_.end() ? nullptr : &*found;
+}
+
+std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
+  std::vector<const Target*> processors;
+  for (const Target& target : targets_)
+    if (target.info.executesSoftware) processors.push_back(&target);
+  return processors;
+}
+
+bool DebugTargets::hasDebuggers() const {
+  std::lock_guard lock(mutex_);
+  return debuggers_ > 0;
+}
+
+bool DebugTargets::tell(const std::function<void(eslapi::KUMOSimulationCallback&)>& what) {
+  std::unique_lock lock(mutex_);
+  const auto callbacks = callbacks_;
+  lock.unlock();
+  for (auto* callback : callbacks) what(*callback);
+  return !callbacks.empty();
+}
+
+void DebugTargets::forgetCallbacks() {
+  std::lock_guard lock(mutex_);
+  callbacks_.clear();
+}
+
+void DebugTargets::Release(bool shutdown) {
+  {
+    std::lock_guard lock(mutex_);
+    if (debuggers_ > 0) --debuggers_;
+    if (debuggers_ == 0 && shutdownOnRelease) shutdown = true;
+  }
+  if (shutdown) shutdown_();
+}
+
+void DebugTargets::AddCallbackObject(eslapi::KUMOSimulationCallback* callback) {
+  std::lock_guard lock(mutex_);
+  if (callback) callbacks_.push_back(callback);
+}
+
+void DebugTargets::RemoveCallbackObject(eslapi::KUMOSimulationCallback* callback) {
+  std::lock_guard lock(mutex_);
+  std::erase(callbacks_, callback);
+}
+
+eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t desiredNumberOfTargetInfos,
+                                                  eslapi::KUMOTargetInfo_t* targetInfos,
+                                                  uint32_t* actualNumberOfTargetInfos) {
+  if (!targetInfos || !actualNumberOfTargetInfos) return eslapi::KUMO_STATUS_IllegalArgument;
+  uint32_t& count = *actualNumberOfTargetInfos = 0;
+  for (size_t i = startIndex; i < targets_.size() && count < desiredNumberOfTargetInfos; ++i) {
+    auto& info = targetInfos[count++] = targets_[i].info;
+    info.instanceName = std::string(withoutPlatform(info.instanceName));
+  }
+  return eslapi::KUMO_STATUS_OK;
+}
+
+eslapi::KUMO* DebugTargets::GetTarget(uint32_t id) {
+  return id < targets_.size() ? targets_[id].debugView : nullptr;
+}
+
+void DebugTargets::Release() {
+  std::lock_guard lock(mutex_);
+  callbacks_.clear();
+  debuggers_ = 0;
+}
+
+eslapi::KUMOReturn_t DebugTargets::GetSimulationInfos(uint32_t startIndex,
+                                                      uint32_t desiredNumberOfSimulations,
+                                                      eslapi::KUMOSimulationInfo_t* simulationInfos,
+                                                      uint32_t* actualNumberOfSimulations) {
+  if (!simulationInfos || !actualNumberOfSimulations || desiredNumberOfSimulations == 0)
+    return eslapi::KUMO_STATUS_IllegalArgument;
+  *actualNumberOfSimulations = startIndex == 0 ? 1 : 0;
+  if (startIndex == 0) *simulationInfos = {0, simulationName_, simulationName_};
+  return eslapi::KUMO_STATUS_OK;
+}
+
+eslapi::KUMOSimulation* DebugTargets::SelectSimulation(uint32_t simulationId,
+                                                       eslapi::KUMOSimulationCallback* callback) {
+  if (simulationId != 0) return nullptr;
+  AddCallbackObject(callback);
+  std::lock_guard lock(mutex_);
+  ++debuggers_;
+  return this;
+}
+
+}  // namespace scx

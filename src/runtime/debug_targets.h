@@ -1,0 +1,83 @@
+// The debuggable instances of the platform, as the engine, debuggers and plug-ins find them.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "components/debug_interface.h"
+#include "components/debug_simulation.h"
+#include "framework/control_protocol.h"
+
+namespace scx {
+
+/// Also answers for the simulation as a whole, which the component "kumoSimulation" offers. Its tables are
+/// complete before the simulation starts; debuggers may then ask from any thread.
+class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBroker {
+ public:
+  struct Target {
+    eslapi::KUMOTargetInfo_t info;
+    eslapi::KUMO* debugView = nullptr;
+  };
+
+  DebugTargets(std::string simulationName, std::function<void()> shutdown)
+      : simulationName_(std::move(simulationName)), shutdown_(std::move(shutdown)) {
+    registerAs<eslapi::KUMOSimulation>(registry, this);
+    registerAs<eslapi::KUMOBroker>(registry, this);
+  }
+
+  /// Enters an instance that doesn't exist yet.
+  void add(eslapi::KUMOTargetInfo_t info);
+  /// The platform exists: drops the instances without a debug view and numbers the others.
+  void attach(const kt::KUMOMap& debugViews);
+
+  std::span<const Target> all() const { return targets_; }
+  /// By the full instance name, or the name without the platform's.
+  const Target* find(std::string_view instance) const;
+  const Target* find(const eslapi::KUMO* debugView) const;
+  std::vector<const Target*> processors() const;
+
+  bool hasDebuggers() const;
+  /// Tells everyone who wants to hear of the simulation as a whole; false when there is nobody.
+  bool tell(const std::function<void(eslapi::KUMOSimulationCallback&)>& what);
+  void forgetCallbacks();
+  /// End the simulation when the last debugger leaves.
+  std::atomic<bool> shutdownOnRelease = false;
+
+  /// Where the interfaces for debuggers of the whole simulation are registered.
+  eslapi::KUInterfaceRegistry registry{"scx::SimulationEngine::m_kumoSimulationInterfaceRegistry"};
+
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return registry.ObtainInterface(name, minRevision, actualRevision);
+  }
+  void Release(bool shutdown) override;
+  void AddCallbackObject(eslapi::KUMOSimulationCallback* callback) override;
+  void RemoveCallbackObject(eslapi::KUMOSimulationCallback* callback) override;
+  eslapi::KUMOReturn_t GetTargetInfos(uint32_t startIndex, uint32_t desiredNumberOfTargetInfos,
+                                      eslapi::KUMOTargetInfo_t* targetInfos,
+                                      uint32_t* actualNumberOfTargetInfos) override;
+  eslapi::KUMO* GetTarget(uint32_t id) override;
+
+  void Release() override;
+  eslapi::KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
+                                          eslapi::KUMOSimulationInfo_t* simulationInfos,
+                                          uint32_t* actualNumberOfSimulations) override;
+  eslapi::KUMOSimulation* SelectSimulation(uint32_t simulationId,
+                                           eslapi::KUMOSimulationCallback* callback) override;
+
+ private:
+  const std::string simulationName_;
+  const std::function<void()> shutdown_;
+  std::vector<Target> targets_;
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::vector<eslapi::KUMOSimulationCallback*> callbacks_;
+  uint32_t debuggers_ = 0;
+};
+
+}  // namespace scx

@@ -1,0 +1,122 @@
+#include "runtime/platform_parameters.h"
+
+#include "components/parameter_values.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+constexpr const char* kTitle = "parameter error";
+
+eslapi::KUMOParameterInfo_t recordOf(const kt::ParameterInfo& parameter) {
+  eslapi::KUMOParameterInfo_t info;
+  info.id = parameter.id();
+  info.name = parameter.name;
+  info.dataType = static_cast<eslapi::KUMOParameterType_t>(parameter.kind);
+  info.description = parameter.description;
+  info.isRunTime = parameter.change == kt::Change::AtRunTime;
+  if (parameter.kind == kt::ParameterInfo::Kind::Text) {
+    info.defaultString = parameter.defaultValue.text;
+  } else {
+    const bool isBool = parameter.kind == kt::ParameterInfo::Kind::Bool;
+    info.minValue = isBool ? 0 : parameter.range.min;
+    info.maxValue = isBool ? 1 : parameter.range.max;
+    info.defaultValue = parameter.defaultValue.number;
+  }
+  return info;
+}
+
+}  // namespace
+
+PlatformParameters::PlatformParameters(std::string platformName, const kt::ComponentType& platform,
+                                       const DebugTargets& targets)
+    : platformName_(std::move(platformName)), targets_(targets) {
+  for (const kt::DescribedInstance& instance : describeInstances(platform)) {
+    const std::string prefix = instance.path.empty() ? "" : instance.path + ".";
+    for (const kt::ParameterInfo& parameter : instance.parameters)
+      infos_.insert_or_assign(prefix + parameter.name, recordOf(parameter));
+  }
+}
+
+PlatformParameters::Infos::const_iterator PlatformParameters::find(std::string_view name) const {
+  if (auto found = infos_.find(name); found != infos_.end()) return found;
+  const std::string prefix = platformName_ + ".";
+  return name.starts_with(prefix) ? infos_.find(name.substr(prefix.size())) : infos_.end();
+}
+
+eslapi::KUMO* PlatformParameters::debugViewOf(const std::string& name) const {
+  const size_t dot = name.rfind('.');
+  const auto* target =
+      targets_.find(dot == std::string::npos ? platformName_ : platformName_ + "." + name.substr(0, dot));
+  if (target) return target->debugView;
+  getReportHandler().warning("target instance not found", "'%s'", name.c_str());
+  return nullptr;
+}
+
+bool PlatformParameters::set(const std::string& fullName, const std::string& text) {
+  auto found = find(fullName);
+  if (found == infos_.end()) {
+    getReportHandler().warning(kTitle, "'%s': parameter not found", fullName.c_str());
+    return false;
+  }
+  const auto& [name, info] = *found;
+  auto refuse = [&, &name = name](const std::string& fault) {
+    getReportHandler().warning(kTitle, "'%s': %s: '%s'", name.c_str(), fault.c_str(), text.c_str());
+    return false;
+  };
+  std::string fault;
+  auto value = parseParameterValue(info, text, fault);
+  if (!value) return refuse(fault);
+  if (isLive(info)) {
+    eslapi::KUMO* component = debugViewOf(name);
+    if (!component) return false;
+    eslapi::KUMOFactoryErrorMessage_t error;
+    if (component->KUMOSetParameters(1, &*value, &error)) return refuse(error.message.str());
+  } else {
+    given_[name] = text;
+  }
+  return true;
+}
+
+bool PlatformParameters::get(const std::string& fullName, std::string& value) const {
+  auto found = find(fullName);
+  if (found == infos_.end()) return false;
+  const auto& [name, info] = *found;
+  if (isLive(info)) return getLive(name, info, value);
+  if (!given_[name].getText(value)) value = defaultTextOf(info);
+  return true;
+}
+
+bool PlatformParameters::getLive(const std::string& name, const eslapi::KUMOParameterInfo_t& info,
+                                 std::string& value) const {
+  eslapi::KUMO* component = debugViewOf(name);
+  if (!component) return false;
+  eslapi::KUMOParameterValue_t record;
+  record.parameterID = info.id;
+  record.dataType = info.dataType;
+  uint32_t count = 0;
+  if (component->KUMOGetParameterValues(1, &count, &record) || count != 1) {
+    getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
+    return false;
+  }
+  value = textOf(record);
+  return true;
+}
+
+std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
+  std::vector<eslapi::KUMOParameterInfo_t> all;
+  for (const auto& [name, info] : infos_) {
+    all.push_back(info);
+    all.back().name = name;
+  }
+  return all;
+}
+
+std::map<std::string, std::string> PlatformParameters::values() const {
+  std::map<std::string, std::string> all;
+  for (const auto& [name, info] : infos_)
+    if (std::string value; get(name, value)) all.emplace(name, std::move(value));
+  return all;
+}
+
+}  // namespace scx

@@ -1,0 +1,149 @@
+#include "runtime/processor_commands.h"
+
+#include <array>
+#include <cstdio>
+#include <fstream>
+
+#include "components/debug_client.h"
+#include "framework/text.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+using Target = DebugTargets::Target;
+
+/// What an option says when it names no instance and there isn't exactly one processor.
+struct OnlyProcessorTexts {
+  const char* title;
+  const char* several;
+  const char* none;
+};
+
+/// The named instance, or the only processor. Null when there is none; only a wrong name is left to report.
+const Target* findProcessor(const DebugTargets& targets, const std::string& instance,
+                            const OnlyProcessorTexts& texts) {
+  if (!instance.empty()) return targets.find(instance);
+  const auto processors = targets.processors();
+  if (processors.size() == 1) return processors[0];
+  getReportHandler().warning(texts.title, "%s", processors.empty() ? texts.none : texts.several);
+  return nullptr;
+}
+
+void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) {
+  constexpr const char* kTitle = "memory dump error";
+  auto& report = getReportHandler();
+  const char* name = target.info.instanceName.c_str();
+  const auto spaces = eslapi::readMemorySpaces(*target.debugView);
+  if (spaces.empty()) {
+    report.warning(kTitle, "'%s': instance does not have any memory\n", name);
+    return;
+  }
+  const auto* space = dump.memorySpace.empty() ? &spaces[0] : findMemorySpace(spaces, dump.memorySpace);
+  if (!space) {
+    report.warning(kTitle, "Failed to dump memory from instance '%s': memory space '%s' is not found\n", name,
+                   dump.memorySpace.c_str());
+    return;
+  }
+  std::ofstream out(dump.file, std::ios::binary | std::ios::trunc);
+  if (!out) {
+    report.warning(kTitle, "Cannot open file '%s' to dump memory from instance '%s'\n", dump.file.c_str(),
+                   name);
+    return;
+  }
+  std::array<uint8_t, 4096> chunk;
+  for (uint64_t done = 0; done < dump.size;) {
+    const auto wanted = uint32_t(std::min<uint64_t>(chunk.size(), dump.size - done));
+    const eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, dump.address + done}};
+    uint32_t count = 0;
+    if (target.debugView->KUMOMemRead(address, wanted, 1, chunk.data(), &count, false) || count == 0) {
+      report.warning(kTitle, "Failed to dump memory from instance '%s'", name);
+      return;
+    }
+    count = std::min(count, wanted);
+    out.write(reinterpret_cast<const char*>(chunk.data()), count);
+    done += count;
+  }
+  if (!out.flush()) report.warning(kTitle, "Failed to write memory dump to file '%s':\n", dump.file.c_str());
+}
+
+}  // namespace
+
+void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::Breakpoint>& breakpoints) {
+  constexpr OnlyProcessorTexts kTexts = {"breakpoint error",
+                                         "platform has multiple cores, to set a breakpoint into a specific "
+                                         "core instance use option '-b INST=ADDRESS'",
+                                         "platform has no core to set breakpoint"};
+  auto& report = getReportHandler();
+  for (const auto& [instance, address, thread] : breakpoints) {
+    const Target* target = findProcessor(targets, instance, kTexts);
+    if (!target) {
+      const auto processors = targets.processors();
+      if (!instance.empty())
+        report.warning(kTexts.title, "target instance %s not found, did you mean %s?",
+                       kt::quote(instance).c_str(),
+                       processors.empty() ? "" : processors[0]->info.instanceName.c_str());
+      continue;
+    }
+    if (const std::string error = setBreakpoint(*target->debugView, address, thread); !error.empty())
+      report.warning(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
+                     static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                     error.c_str());
+  }
+}
+
+void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses) {
+  constexpr OnlyProcessorTexts kTexts = {"set start PC error",
+                                         "platform has multiple cores, to set PC for a specific core "
+                                         "instance, use option '--start INST=ADDRESS'",
+                                         "platform has no core to set PC"};
+  auto& report = getReportHandler();
+  for (const auto& [instance, address] : addresses) {
+    const Target* target = findProcessor(targets, instance, kTexts);
+    if (!target) {
+      if (!instance.empty())
+        report.warning(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
+      continue;
+    }
+    if (const std::string error = setProgramCounter(*target->debugView, address); !error.empty())
+      report.warning(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
+                     static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                     error.c_str());
+  }
+}
+
+void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings::MemoryDump>& dumps) {
+  constexpr OnlyProcessorTexts kTexts = {
+      "memory dump error",
+      "--dump: model has multiple cores. Specify exact instance INST=SPEC to dump memory\n",
+      "--dump: model has no core"};
+  for (const RunSettings::MemoryDump& dump : dumps) {
+    if (const Target* target = findProcessor(targets, dump.instance, kTexts))
+      writeMemoryDump(*target, dump);
+    else if (!dump.instance.empty())
+      getReportHandler().warning(kTexts.title, "target instance '%s' not found", dump.instance.c_str());
+  }
+}
+
+bool stepCycles(const DebugTargets& targets, uint64_t cycles) {
+  const auto processors = targets.processors();
+  if (processors.empty()) {
+    std::fputs("Fatal Error: the platform has no processor to run for a number of cycles.\n", stderr);
+    return false;
+  }
+  eslapi::KUMO& processor = *processors[0]->debugView;
+  if (cycles <= UINT32_MAX) {
+    if (processor.KUMOExecSingleStep(uint32_t(cycles), true, false) == eslapi::KUMO_STATUS_OK) return true;
+    std::fputs("Fatal Error: KUMOExecSingleStep(..) returned error.\n", stderr);
+    return false;
+  }
+  const std::string command = "Quarnel-Step64:" + std::to_string(cycles);
+  const auto status = processor.KUMOXfaceBypass(uint32_t(command.size()), command.c_str(), 0, nullptr);
+  if (status == eslapi::KUMO_STATUS_OK) return true;
+  if (status == eslapi::KUMO_STATUS_UnknownCommand)
+    std::fputs("Model does not support cyclelimit >= 2^32.\n", stderr);
+  std::fputs("Fatal Error: KUMOXfaceBypass(..) returned error.\n", stderr);
+  return false;
+}
+
+}  // namespace scx

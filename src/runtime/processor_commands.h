@@ -1,0 +1,17 @@
+// What the command line asks of processors without a debugger: breakpoints, start addresses and memory dumps.
+#pragma once
+
+#include "runtime/debug_targets.h"
+#include "runtime/run_settings.h"
+
+namespace scx {
+
+// What goes wrong is reported as a warning; the other requests are carried out all the same.
+void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::Breakpoint>& breakpoints);
+void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses);
+void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings::MemoryDump>& dumps);
+
+/// Lets the processor run for so many cycles; false, with a message, when it can't.
+bool stepCycles(const DebugTargets& targets, uint64_t cycles);
+
+}  // namespace scx

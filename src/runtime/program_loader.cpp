@@ -1,0 +1,169 @@
+#include "runtime/program_loader.h"
+
+#include <fnmatch.h>
+
+#include <array>
+#include <fstream>
+#include <optional>
+
+#include "components/debug_client.h"
+#include "framework/numbers.h"
+#include "framework/text.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+constexpr const char* kApplicationTitle = "load application failed";
+constexpr const char* kDataTitle = "load data failed";
+
+/// The value of a processor's program counter, as it stands in the register.
+std::optional<eslapi::KUMORegValue_t> readProgramCounter(eslapi::KUMO& processor) {
+  eslapi::KUMOTargetFeatures_t features;
+  if (processor.KUMOXfaceGetFeatures(&features) || features.nPCRegNum == eslapi::kNone) return {};
+  eslapi::KUMORegValue_t pc{.regNumber = features.nPCRegNum};
+  uint32_t read = 0;
+  if (processor.KUMORegRead(1, &pc, &read, false) || read != 1) return {};
+  return pc;
+}
+
+}  // namespace
+
+void ProgramLoader::loadApplication(const std::string& instance, const std::string& file) {
+  Application request{instance, file};
+  if (isReset_) {
+    load(request);
+  } else {
+    applications_.push_back(std::move(request));
+  }
+}
+
+void ProgramLoader::loadData(const std::string& instance, const std::string& file,
+                             const std::string& address) {
+  Data request{instance, file, address};
+  if (isReset_) {
+    load(request);
+  } else {
+    data_.push_back(std::move(request));
+  }
+}
+
+void ProgramLoader::loadPending() {
+  isReset_ = true;
+  for (const Application& request : std::exchange(applications_, {}))
+    if (breathe_()) load(request);
+  for (const Data& request : std::exchange(data_, {}))
+    if (breathe_()) load(request);
+}
+
+ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, const std::string& what,
+                                                  const std::string& file) const {
+  auto& report = getReportHandler();
+  if (instance == "*" || instance == "*.*") {
+    const Targets all = targets_.processors();
+    if (all.empty())
+      report.warning(("load " + what + " failed").c_str(), "'%s': no instance found to load %s", file.c_str(),
+                     what.c_str());
+    return all;
+  }
+  std::string_view path = instance;
+  for (std::string_view prefix : {platformName_ + ".", std::string("*.")})
+    if (path.starts_with(prefix)) path.remove_prefix(prefix.size());
+  const std::string fullPath = platformName_ + "." + std::string(path);
+  Targets found;
+  if (path.find_first_of("*?[") != path.npos) {
+    for (const auto* target : targets_.processors())
+      if (fnmatch(fullPath.c_str(), target->info.instanceName.c_str(), 0) == 0) found.push_back(target);
+  } else if (const auto* target = targets_.find(fullPath)) {
+    found.push_back(target);
+  }
+  if (found.empty())
+    report.warning("target instance not found", "'%s' (%s: '%s')", fullPath.c_str(), what.c_str(),
+                   file.c_str());
+  return found;
+}
+
+void ProgramLoader::load(const Application& request) {
+  const char* file = request.file.c_str();
+  auto& report = getReportHandler();
+  const Targets targets = findTargets(request.instance, "application", request.file);
+  if (targets.empty()) return;
+
+  // The first processor loads the image; the others only start where it starts.
+  eslapi::KUMO& loader = *targets[0]->debugView;
+  const char* loaderName = targets[0]->info.instanceName.c_str();
+  const std::string command = "LoadApp:" + request.file;
+  std::array<char, 1024> response{};
+  if (auto status = loader.KUMOXfaceBypass(uint32_t(command.size() + 1), command.c_str(), response.size(),
+                                           response.data())) {
+    report.warning(kApplicationTitle, "'%s' (instance '%s'):\n%s", file, loaderName,
+                   errorText(loader, status).c_str());
+    return;
+  }
+  if (targets.size() == 1) return;
+  auto pc = readProgramCounter(loader);
+  if (!pc) {
+    report.warning(kApplicationTitle, "'%s' (instance '%s'): cannot read PC", file, loaderName);
+    return;
+  }
+  for (size_t i = 1; i < targets.size() && breathe_(); ++i) {
+    uint32_t written = 0;
+    if (targets[i]->debugView->KUMORegWrite(1, &*pc, &written, false) || written != 1) {
+      report.warning(kApplicationTitle, "'%s' (instance '%s'): cannot write PC", file,
+                     targets[i]->info.instanceName.c_str());
+      return;
+    }
+  }
+}
+
+void ProgramLoader::load(const Data& request) {
+  const char* file = request.file.c_str();
+  auto& report = getReportHandler();
+  const Targets targets = findTargets(request.instance, "data", request.file);
+  if (targets.empty()) return;
+  eslapi::KUMO& target = *targets[0]->debugView;
+  const char* name = targets[0]->info.instanceName.c_str();
+
+  const auto spaces = eslapi::readMemorySpaces(target);
+  if (spaces.empty()) {
+    report.warning(kDataTitle, "'%s': instance '%s' has no memory", file, name);
+    return;
+  }
+  const size_t colon = request.address.find(':');
+  const std::string spaceName = colon == std::string::npos ? "" : request.address.substr(0, colon);
+  const std::string addressText = request.address.substr(colon + 1);  // all of it when there is no colon
+  const auto* space = colon == std::string::npos ? &spaces[0] : findMemorySpace(spaces, spaceName);
+  if (!space) {
+    report.warning(kDataTitle, "'%s': instance '%s': memory space not found: '%s'", file, name,
+                   spaceName.c_str());
+    return;
+  }
+  size_t end = 0;
+  const auto start = uint64_t(kt::parseInteger(addressText, &end));
+  if (addressText.empty() || end != addressText.size()) {
+    report.warning(kDataTitle, "'%s': instance '%s': invalid address: '%s'", file, name, addressText.c_str());
+    return;
+  }
+
+  std::ifstream in(request.file, std::ios::binary);
+  if (!in) {
+    report.warning(kDataTitle, "'%s': cannot open file", file);
+    return;
+  }
+  std::array<uint8_t, 4096> chunk;
+  eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, start}};
+  while (breathe_()) {
+    in.read(reinterpret_cast<char*>(chunk.data()), chunk.size());
+    const auto size = uint32_t(in.gcount());
+    if (size == 0) return;
+    uint32_t written = 0;
+    if (target.KUMOMemWrite(address, size, 1, chunk.data(), &written, false) || written < size) {
+      report.warning(kDataTitle, "'%s': instance '%s': error writing to memory at address 0x%08llX", file,
+                     name, static_cast<unsigned long long>(address.location.addr));
+      return;
+    }
+    address.location.addr += size;
+  }
+}
+
+}  // namespace scx

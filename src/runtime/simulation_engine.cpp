@@ -1,0 +1,419 @@
+#include "runtime/simulation_engine.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+
+#include "framework/tasks.h"
+#include "framework/text.h"
+#include "framework/version.h"
+#include "runtime/configuration_file.h"
+#include "runtime/exported_subsystem.h"
+#include "runtime/listings.h"
+#include "runtime/processor_commands.h"
+#include "runtime/report_handler.h"
+#include "runtime/target_console.h"
+
+namespace scx {
+namespace {
+
+constexpr const char* kTitle = "SimulationEngine";
+
+std::unique_ptr<SimulationEngine> theEngine;
+
+template <typename... Arguments>
+void trace(const char* format, Arguments... arguments) {
+  auto& report = getReportHandler();
+  if (report.verbosity() >= scx_report_handler::kTrace)
+    report.info_at(scx_report_handler::kTrace, kTitle, "%s", kt::formatText(format, arguments...).c_str());
+}
+
+}  // namespace
+
+SimulationEngine& getSimulationEngine() {
+  if (theEngine) return *theEngine;
+  std::fputs("Fatal: simulation not properly initialized: did you forget to call scx_initialize()?\n",
+             stderr);
+  std::exit(1);
+}
+
+void SimulationEngine::create(const std::string& name, scx_simcontrol_if& controller) {
+  if (!theEngine) theEngine.reset(new SimulationEngine(name, controller));
+}
+
+void SimulationEngine::destroy() { theEngine.reset(); }
+
+SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& controller)
+    : controller_(controller), targets_(name, [this] { requestShutdown(); }), ports_(name) {
+  trace("SimulationEngine('%s')", name.c_str());
+  registerAs<kt::ComponentRegistry>(interfaces_, &components_);
+  components_.registerComponent("scheduler", &controller.get_scheduler());
+  components_.registerComponent("kumoSimulation", &targets_.registry);
+  components_.registerComponent("qtrRegistry", &traceInterfaces_);
+  bindPorts();
+  controller.add_callback(*this);
+}
+
+SimulationEngine::~SimulationEngine() {
+  end();
+  trace("~SimulationEngine()");
+}
+
+void SimulationEngine::bindPorts() {
+  using namespace eslapi;
+  kumoExec_.run.addBinding([this] {
+    controller_.run();
+    return KUMO_STATUS_OK;
+  });
+  kumoExec_.stop.addBinding([this] {
+    controller_.stop();
+    return KUMO_STATUS_OK;
+  });
+  kumoExec_.stepCycle.addBinding([](uint64_t) { return KUMO_STATUS_CmdNotSupported; });
+  kumoExec_.reset.addBinding([this](uint32_t level) {
+    if (level != 0) return KUMO_STATUS_IllegalArgument;
+    if (controller_.is_running() || ended_ || shutdownRequested_) return KUMO_STATUS_TargetBusy;
+    kt::TaskQueue::instance().post([this] { resetAgain(); }, this);
+    return KUMO_STATUS_OK;
+  });
+  kumoExec_.getSystemProperty.addBinding([](const std::string&) { return std::string(); });
+  kumoExec_.getTargetInfo.addBinding([this](KUMO* debugView, KUMOTargetInfo_t* info) {
+    const auto* target = debugView && info ? targets_.find(debugView) : nullptr;
+    if (!target) return KUMO_STATUS_IllegalArgument;
+    *info = target->info;
+    return KUMO_STATUS_OK;
+  });
+  kumoExec_.getExecMode.addBinding(
+      [this] { return controller_.is_running() ? KUMO_EXECMODE_Run : KUMO_EXECMODE_Stop; });
+
+  simExec_.stop.addBinding([this] { controller_.stop(); });
+  simExec_.stopAndFatalError.addBinding([this](const std::string& message) {
+    controller_.stop();
+    getReportHandler().fatal(getName().c_str(), "%s", message.c_str());
+  });
+  simExec_.simShutdown.addBinding([this] { simShutdown(); });
+  simExec_.simMessage.addBinding([this](const char* text) {
+    if (!targets_.tell([&](KUMOSimulationCallback& callback) { callback.simMessage(text); }))
+      std::cout << std::endl << text << std::endl;
+  });
+  simExec_.simKilled.addBinding([this] {
+    targets_.tell([](KUMOSimulationCallback& callback) { callback.simKilled(); });
+    targets_.forgetCallbacks();
+    requestShutdown();
+  });
+  simExec_.getGlobalInterface.addBinding([this]() -> KUInterface* { return &interfaces_; });
+
+  ports_.publishPeerPort("kumoExec", kumoExec_);
+  ports_.publishPeerPort("simExec", simExec_);
+}
+
+void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
+  trace("registerSubsystem(): evsPtr->getName()='%s'", platform.getName().c_str());
+  if (platform_) {
+    getReportHandler().error(
+        "EVS already exists",
+        "scx::scx_set_single_evs() called but multiple EVSes are attempting to be registered.(%s)",
+        platform.getName().c_str());
+    return;
+  }
+  platform_ = &platform;
+  if (std::getenv("QN_SCX_PRINT_VALIDATION_PLATFORM_BANNER"))
+    std::cout << kt::validationBanner("RMX Target Model") << std::endl;
+  else if (!std::getenv("QN_SCX_DISABLE_BANNER"))
+    std::cout << kt::versionBanner() << std::endl;
+
+  for (const kt::DescribedInstance& instance : describeInstances(platform.type())) {
+    eslapi::KUMOTargetInfo_t info;
+    info.targetName = instance.type->name;
+    info.instanceName = platform.getName() + (instance.path.empty() ? "" : "." + instance.path);
+    info.version = instance.type->version;
+    info.description = instance.type->description;
+    info.componentType = instance.type->kind;
+    info.numberOfParameters = uint32_t(instance.parameters.size());
+    info.executesSoftware = instance.type->executesSoftware;
+    targets_.add(info);
+  }
+}
+
+void SimulationEngine::unregisterSubsystem(ExportedVirtualSubsystem& platform) {
+  if (platform_ != &platform) return;
+  trace("unregisterSubsystem(): evsPtr->getName()='%s'", platform.getName().c_str());
+  end();
+  platform_ = nullptr;
+}
+
+// ---- The run
+
+void SimulationEngine::announce(SimulationPhase phase) { trace("phase %u", uint32_t(phase)); }
+
+void SimulationEngine::connect() {
+  if (std::exchange(connected_, true) || !platform_) return;
+  trace("connect()");
+  auto unlessEnding = [this](void (ExportedVirtualSubsystem::*step)()) {
+    if (!shutdownRequested_) (platform_->*step)();
+  };
+  announce(SimulationPhase::InitialPluginLoadingComplete);
+  announce(SimulationPhase::InstantiateEnter);
+  announce(SimulationPhase::Instantiate);
+  unlessEnding(&ExportedVirtualSubsystem::instantiate);
+  announce(SimulationPhase::InstantiateLeave);
+  unlessEnding(&ExportedVirtualSubsystem::configure);
+  announce(SimulationPhase::InitEnter);
+  announce(SimulationPhase::Init);
+  unlessEnding(&ExportedVirtualSubsystem::init);
+  announce(SimulationPhase::InitLeave);
+  unlessEnding(&ExportedVirtualSubsystem::interconnect);
+  announce(SimulationPhase::BeforeEndOfElaboration);
+}
+
+void SimulationEngine::init() {
+  if (std::exchange(initialized_, true) || !platform_) return;
+  trace("init()");
+  targets_.attach(platform_->populateKumoMap());
+  targets_.shutdownOnRelease = settings.shutdownOnRelease;
+  attachConsole();
+  // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
+  // when a debugger is expected, the simulation pauses before its first step.
+  controller_.stop();
+  announce(SimulationPhase::EndOfElaboration);
+  printListings();
+}
+
+void SimulationEngine::printListings() {
+  struct Row {
+    const RunSettings::Listing& listing;
+    const char* errorTitle;
+    std::function<void(std::ostream&)> print;
+  };
+  const Row rows[] = {
+      {settings.instanceListing, "list instance error", [this](auto& out) { listInstances(targets_, out); }},
+      {settings.memoryListing, "list memory error", [this](auto& out) { listMemory(targets_, out); }},
+      {settings.registerListing, "list register error",
+       [this](auto& out) { listRegisters(targets_, settings.checkRegisters, out); }},
+  };
+  for (const auto& [listing, errorTitle, print] : rows) {
+    if (!listing) continue;
+    if (listing->empty()) {
+      print(std::cout);
+      std::cout.flush();
+    } else if (std::ofstream file(*listing); file) {
+      print(file);
+    } else {
+      getReportHandler().error(errorTitle, "Fatal Error: Failed to open output stream %s", listing->c_str());
+    }
+    requestShutdown();
+  }
+}
+
+void SimulationEngine::reset() {
+  if (std::exchange(reset_, true) || !platform_ || shutdownRequested_) return;
+  trace("reset()");
+  announce(SimulationPhase::InitialResetEnter);
+  announce(SimulationPhase::InitialReset);
+  platform_->reset();
+  announce(SimulationPhase::InitialResetLeave);
+  announce(SimulationPhase::StartOfSimulation);
+  platform_->loader.loadPending();
+  setBreakpoints(targets_, settings.breakpoints);
+  setStartAddresses(targets_, settings.startAddresses);
+  if (kumoServerRequested_)
+    getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
+  if (settings.statistics) statistics_ = std::make_unique<Statistics>();
+  limits_ =
+      std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, [this](const char* reason) {
+        getReportHandler().info("Simulation is stopping. Reason", "%s", reason);
+        ++errorCount_;
+        requestShutdown();
+      });
+  startRun();
+}
+
+void SimulationEngine::startRun() {
+  if (debugEnabled_ && !runSimulation_) return;
+  if (settings.cycleLimit == 0)
+    controller_.run();
+  else if (!stepCycles(targets_, settings.cycleLimit))
+    requestShutdown();
+}
+
+void SimulationEngine::resetAgain() {
+  announce(SimulationPhase::ResetEnter);
+  announce(SimulationPhase::Reset);
+  if (platform_ && !shutdownRequested_) platform_->reset();
+  announce(SimulationPhase::ResetLeave);
+  if (!kumoExec_.callbackReset.isUnbound()) kumoExec_.callbackReset(0);
+}
+
+void SimulationEngine::end() {
+  if (std::exchange(ended_, true)) return;
+  trace("end()");
+  announce(SimulationPhase::EndOfSimulation);
+  if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
+  simShutdown();
+  shutdown();
+  controller_.remove_callback(*this);
+  std::string summary;
+  if (statistics_)
+    summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()),
+                                   targets_);
+  limits_.reset();
+  kt::TaskQueue::instance().close();
+  detachConsole();
+  writeMemoryDumps(targets_, settings.memoryDumps);
+  if (platform_) platform_->disconnect();
+  announce(SimulationPhase::TerminateEnter);
+  announce(SimulationPhase::Terminate);
+  if (platform_) platform_->terminate();
+  announce(SimulationPhase::TerminateLeave);
+  std::cout << summary << std::flush;
+}
+
+void SimulationEngine::requestShutdown() {
+  auto& tasks = kt::TaskQueue::instance();
+  if (tasks.isSimulationThread())
+    shutdown();
+  else
+    tasks.post([this] { shutdown(); }, this);
+}
+
+void SimulationEngine::shutdown() {
+  if (shutdownRequested_.exchange(true)) return;
+  trace("shutdown()");
+  if (platform_) platform_->interrupt();
+  controller_.shutdown();
+}
+
+void SimulationEngine::simShutdown() {
+  targets_.shutdownOnRelease = true;
+  if (!targets_.tell([](eslapi::KUMOSimulationCallback& callback) { callback.simShutdown(); }))
+    requestShutdown();
+}
+
+bool SimulationEngine::breathe() {
+  kt::TaskQueue::instance().serve();
+  if (platform_) platform_->idle();
+  return !shutdownRequested_;
+}
+
+// ---- What the controller tells
+
+void SimulationEngine::notify_running() {
+  trace("notify_running()");
+  if (!kumoExec_.callbackModeChangeRun.isUnbound()) kumoExec_.callbackModeChangeRun();
+}
+
+void SimulationEngine::notify_stopped() {
+  trace("notify_stopped()");
+  if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
+  // Without anybody who could let it run again, a stopped simulation is over.
+  if (debugEnabled_ || targets_.hasDebuggers()) return;
+  if (settings.cycleLimit)
+    getReportHandler().info("Simulation is stopping. Reason", "Cycle limit has been exceeded.");
+  requestShutdown();
+}
+
+void SimulationEngine::notify_idle() {
+  if (platform_ && !shutdownRequested_) platform_->idle();
+}
+
+void SimulationEngine::message(const std::string& text, int severity) {
+  auto& report = getReportHandler();
+  const char* name = getName().c_str();
+  switch (kt::MessageLevel(severity)) {
+    case kt::MessageLevel::Fatal:
+      ++errorCount_;
+      report.fatal(name, "%s", text.c_str());
+      requestShutdown();
+      break;
+    case kt::MessageLevel::Error:
+      ++errorCount_;
+      report.error(name, "%s", text.c_str());
+      break;
+    case kt::MessageLevel::Warning:
+      report.warning(name, "%s", text.c_str());
+      break;
+    case kt::MessageLevel::Debug:
+      report.info_at(scx_report_handler::kTrace, name, "%s", text.c_str());
+      break;
+    default:
+      report.info(name, "%s", text.c_str());
+  }
+}
+
+void SimulationEngine::attachConsole() {
+  console_ = std::make_unique<TargetConsole>();
+  uint8_t enabled[eslapi::KUMO_CB_Count] = {};
+  enabled[eslapi::KUMO_CB_String] = true;
+  for (const auto& target : targets_.all()) {
+    const auto status = target.debugView->KUMOXfaceAddCallback(console_.get(), enabled);
+    if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
+      getReportHandler().error("add callback failed", "'%s'", target.info.instanceName.c_str());
+  }
+}
+
+void SimulationEngine::detachConsole() {
+  if (!console_) return;
+  for (const auto& target : targets_.all()) target.debugView->KUMOXfaceRemoveCallback(console_.get());
+  console_.reset();
+}
+
+// ---- What the command line sets
+
+void SimulationEngine::loadPlugin(const std::string& specification) {
+  getReportHandler().error("load plug-ins failed", "'%s': this program has no plug-in manager yet",
+                           specification.c_str());
+}
+
+bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
+  if (platform_) return platform_->parameters.set(name, value);
+  getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
+  return false;
+}
+
+bool SimulationEngine::getParameter(const std::string& name, std::string& value) {
+  return platform_ && platform_->parameters.get(name, value);
+}
+
+void SimulationEngine::readConfigurationFile(const std::string& file) {
+  constexpr const char* kFault = "configuration file error";
+  std::ifstream in(file);
+  if (!in) getReportHandler().error(kFault, "%s: Opening file", file.c_str());
+  if (in && readAssignments(in, file, [this](auto& name, auto& value) { return setParameter(name, value); }))
+    return;
+  getReportHandler().fatal(kFault, "%s: Error(s) occured when reading", file.c_str());
+  std::exit(1);
+}
+
+std::vector<eslapi::KUMOParameterInfo_t> SimulationEngine::listParameterInformation() {
+  return platform_ ? platform_->parameters.list() : std::vector<eslapi::KUMOParameterInfo_t>();
+}
+
+std::map<std::string, std::string> SimulationEngine::listParameterValues() {
+  return platform_ ? platform_->parameters.values() : std::map<std::string, std::string>();
+}
+
+void SimulationEngine::loadApplication(const std::string& instance, const std::string& file) {
+  if (platform_) platform_->loader.loadApplication(instance, file);
+}
+
+void SimulationEngine::loadData(const std::string& instance, const std::string& file,
+                                const std::string& address) {
+  if (platform_) platform_->loader.loadData(instance, file, address);
+}
+
+bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
+  debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
+  kumoServerRequested_ = !initialized_ && kumoServer;
+  runSimulation_ = runSimulation;
+  return debugEnabled_;
+}
+
+void SimulationEngine::enableLogging(bool) {}
+void SimulationEngine::printPortNumber(bool) {}
+void SimulationEngine::startSorelServer() {}
+void SimulationEngine::stopSorelServer() {}
+void SimulationEngine::enableSorelLog(unsigned) {}
+void SimulationEngine::doAnalytics() {}
+
+}  // namespace scx

@@ -1,0 +1,104 @@
+#include "runtime/simulation_engine.h"
+
+#include "framework/text.h"
+
+#include "runtime/platform_module.h"
+#include "runtime/simulation_fixture.h"
+
+namespace scx {
+namespace {
+
+using eslapi::KUMO_STATUS_OK;
+
+std::string story;  // what happened to the platform's components, in order
+
+/// A processor without a program: it counts cycles and can be asked to end the run.
+struct Core final : kt::WroughtComponent, eslapi::KUMO {
+  static const kt::ComponentType& type();
+  explicit Core(const kt::Creation& creation) : WroughtComponent(creation) { registerKUMO("", this); }
+
+  void onInit() override { story += getName() + ".init "; }
+  void onReset(int) override { story += getName() + ".reset "; }
+  void onInterrupt() override { story += getName() + ".interrupt "; }
+  void onTerminate() override { story += getName() + ".terminate "; }
+
+  Status KUMOXfaceGetFeatures(eslapi::KUMOTargetFeatures_t* features) override {
+    features->nPCRegNum = 15;
+    features->nrMemSpaces = 1;
+    features->handledBreakpoints = 1;
+    return KUMO_STATUS_OK;
+  }
+  Status KUMOXfaceBypass(uint32_t, const char* command, uint32_t, char*) override {
+    story += getName() + "." + command + " ";
+    pc = 0x1000;
+    return KUMO_STATUS_OK;
+  }
+  Status KUMORegRead(uint32_t, eslapi::KUMORegValue_t* reg, uint32_t* count, bool) override {
+    std::memcpy(reg->bytes.data(), &pc, sizeof pc);
+    *count = 1;
+    return KUMO_STATUS_OK;
+  }
+  Status KUMORegWrite(uint32_t, eslapi::KUMORegValue_t* reg, uint32_t* count, bool) override {
+    std::memcpy(&pc, reg->bytes.data(), sizeof pc);
+    story += getName() + kt::formatText(".pc=%llx ", (unsigned long long)pc);
+    *count = 1;
+    return KUMO_STATUS_OK;
+  }
+
+  uint64_t pc = 0;
+  int64_t speed = 0;
+};
+
+const kt::ComponentType& Core::type() {
+  static const kt::ComponentType type{.name = "Core",
+                                      .description = "Runs nothing",
+                                      .kind = "Core",
+                                      .executesSoftware = true,
+                                      .parameters = {{"speed", &Core::speed, 7, {1, 100}, "Cycles per tick"}},
+                                      .make = kt::make<Core>};
+  return type;
+}
+
+const kt::ComponentType& boardType() {
+  static const kt::ComponentType type{.name = "Board",
+                                      .description = "Two cores",
+                                      .children = {{"cpu0", Core::type()}, {"cpu1", Core::type()}}};
+  return type;
+}
+
+struct Engine : Simulation {
+  Engine() {
+    setenv("QN_SCX_DISABLE_BANNER", "1", 1);
+    story.clear();
+    SimulationEngine::create("board", *controller);
+    module = std::make_unique<PlatformModule>("board", boardType());
+  }
+  ~Engine() override {
+    module.reset();
+    SimulationEngine::destroy();
+  }
+  /// Ends the run at a simulated time, as a model would.
+  void runFor(uint64_t ticks) {
+    auto timer = scheduler->createTimer("end", [] { return getSimulationEngine().requestShutdown(), 0; });
+    timer->set(ticks);
+    sc_core::sc_start();
+  }
+  SimulationEngine& engine() { return getSimulationEngine(); }
+
+  std::unique_ptr<PlatformModule> module;
+};
+
+TEST_F(Engine, LeadsThePlatformThroughItsLife) {
+  EXPECT_STREQ(module->kind(), "scx_evs_Board");
+  engine().loadApplicationAll("demo.elf");
+  engine().settings.startAddresses = {{"cpu1", 0x80}};
+  runFor(1000);
+  EXPECT_EQ(scheduler->getCurrentTime(), 1000u);
+  EXPECT_EQ(story,
+            "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 "
+            "cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
+  EXPECT_EQ(engine().getModelErrorCount(), 0u);
+}
+
+}  // namespace
+}  // namespace scx
