@@ -10,19 +10,21 @@ namespace kt {
 
 namespace {
 
-/// The text of a wire's end: "name[*].rest" stands for all elements, "name[4..7].rest" for some.
+/// The text of a wire's end: "name[*]" stands for all elements, "name[4..7]" and "name{4..7}" for some.
 class PathPattern {
  public:
   explicit PathPattern(const std::string& path) : before_(path) {
-    for (size_t open = path.find('['); open != path.npos; open = path.find('[', open + 1)) {
-      const size_t close = path.find(']', open);
+    for (size_t open = path.find_first_of("[{"); open != path.npos;
+         open = path.find_first_of("[{", open + 1)) {
+      const size_t close = path.find_first_of("]}", open);
       if (close == path.npos) return;
       const std::string inside = path.substr(open + 1, close - open - 1);
       const size_t dots = inside.find("..");
       if (inside != "*" && dots == inside.npos) continue;
       isArray_ = true;
-      before_ = path.substr(0, open + 1);
-      after_ = path.substr(close);
+      const bool bracketed = path[open] == '[';
+      before_ = path.substr(0, open + bracketed);
+      after_ = path.substr(close + !bracketed);
       if (dots != inside.npos) {
         first_ = std::stoul(inside);
         last_ = std::stoul(inside.substr(dots + 2));
@@ -211,9 +213,7 @@ void WroughtComponent::map(const AddressRange& range) {
   if (!decoder) fail(*this, "there is no bus decoder \"" + range.decoder + "\"");
   Port* target = lookupPort(range.target);
   if (!target) fail(*this, "there is no port \"" + range.target + "\" for a range of " + range.decoder);
-  Port* way = range.isDefault
-                  ? decoder->mapDefault()
-                  : decoder->mapRange(range.first, range.last, range.targetFirst, range.targetLast);
+  Port* way = decoder->mapRange(range.first, range.last, range.targetFirst, 0);
   if (!way) fail(*this, range.decoder + " refuses a range for \"" + range.target + "\"");
   way->connectTo(*target);
 }

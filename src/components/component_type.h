@@ -77,6 +77,8 @@ class WroughtComponent : public Component {
 
  protected:
   virtual void onBuilt() {}
+  /// For what a table can't say; call it from `onBuilt`.
+  void map(const AddressRange& range);
 
  private:
   friend struct ComponentType;
@@ -86,7 +88,6 @@ class WroughtComponent : public Component {
   void build(const Params& params);
   void buildChild(const Child& row, const Params& params);
   void connect(const Wire& wire);
-  void map(const AddressRange& range);
 
   const ComponentType& type_;
   std::vector<std::unique_ptr<Port>> ownPorts_;
@@ -260,8 +261,9 @@ struct Child {
 // ---- Wires
 
 /// One end of a wire: a path, "port" or "child.port", a member port, or a member function that implements the
-/// port's behaviour of the same signature. "[*]" stands for all elements of an array, "[4..7]" for some; the
-/// member function then gets the index as its first argument.
+/// port's behaviour of the same signature. "irq[*]" stands for all elements of an array, "irq[4..7]" for
+/// some, "dma{0..3}" for names that end in a number; the member function then gets the index as its first
+/// argument.
 struct WireEnd {
   using Bind = std::function<bool(WroughtComponent&, Port&, std::optional<uint32_t> index)>;
 
@@ -319,28 +321,14 @@ struct Wire {
   WireEnd to;
 };
 
-/// A row {decoder, first, last, target [, first address that the target sees [, last]]}: traffic of a bus
-/// decoder to the range goes to the target port. Later rows win. {decoder, target} takes all that no range
-/// takes.
+/// A row {decoder, first, last, target [, first address that the target sees]}: traffic of a bus decoder to
+/// the range goes to the target port. Later rows win.
 struct AddressRange {
-  AddressRange(std::string decoder, uint64_t first, uint64_t last, std::string target,
-               uint64_t targetFirst = 0, uint64_t targetLast = 0)
-      : decoder(std::move(decoder)),
-        target(std::move(target)),
-        first(first),
-        last(last),
-        targetFirst(targetFirst),
-        targetLast(targetLast) {}
-  AddressRange(std::string decoder, std::string target)
-      : decoder(std::move(decoder)), target(std::move(target)), isDefault(true) {}
-
   std::string decoder;
+  uint64_t first;
+  uint64_t last;
   std::string target;
-  uint64_t first = 0;
-  uint64_t last = 0;
   uint64_t targetFirst = 0;
-  uint64_t targetLast = 0;  // 0: as large as the range
-  bool isDefault = false;
 };
 
 // ---- Registers

@@ -1,0 +1,216 @@
+#include "bus/bus_slave.h"
+
+#include <bit>
+#include <utility>
+
+#include "bus/whole_transactions.h"
+
+namespace tq {
+
+namespace {
+
+constexpr uint64_t kTop = ~uint64_t{0};
+
+/// Limits are exclusive; all ones stands for the top of the address space.
+Range upTo(uint64_t base, uint64_t limit) {
+  return limit == kTop ? Range{base, kTop} : Range::ofSize(base, limit - std::min(base, limit));
+}
+
+}  // namespace
+
+const kt::ComponentType& BusSlave::type() {
+  static const kt::ComponentType type{
+      .name = "TQBusSlave",
+      .description = "Serves bus traffic from memory or by a device",
+      .kind = "Bus",
+      .parameters = {{"size", &BusSlave::size_, 0, "Size of the address space; 0 is all 64 bits"},
+                     {"max_access_width", &BusSlave::maxAccessWidth_, 8,
+                      "Widest access in bytes that is served at once: 1, 2, 4, 8 or 16"}},
+      .ports = {{"tqbus_s", &BusSlave::tqbus_s_},
+                {"device", &BusSlave::device_},
+                {"control", &BusSlave::control_},
+                {"reset", &BusSlave::reset_}},
+      .make = kt::make<BusSlave>};
+  return type;
+}
+
+BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
+  tqbus_s_.doReadAccess.addBinding(
+      [this](DownstreamRequest<AccessRead>* request) { return access(*request); });
+  tqbus_s_.doWriteAccess.addBinding(
+      [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
+  serveWholeTransactions(tqbus_s_);
+  device_.revokePrefetch.addBinding(this, &BusSlave::takeBack);
+
+  control_.setFillPattern.addBinding(this, &BusSlave::setFillPattern);
+  control_.setAccess.addBinding(this, &BusSlave::setAccess);
+  control_.getReadStorage.addBinding([this](uint64_t address, uint64_t* limit) {
+    uint64_t end;
+    return page(address).readStorage(address, limit ? *limit : end);
+  });
+  control_.getWriteStorage.addBinding([this](uint64_t address, uint64_t* limit) {
+    uint64_t end;
+    return page(address).writeStorage(address, limit ? *limit : end);
+  });
+  control_.provideReadStorage.addBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
+    provideStorage(base, limit, storage, nullptr);
+  });
+  control_.provideWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
+    provideStorage(base, limit, nullptr, storage);
+  });
+  control_.provideReadWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
+    provideStorage(base, limit, storage, storage);
+  });
+  control_.getRegionIterHandle.addBinding(this, &BusSlave::openRegionList);
+  control_.getNextRegionInfo.addBinding(this, &BusSlave::nextRegion);
+  control_.closeRegionIterHandle.addBinding([this](uint32_t handle) { regionLists_.erase(handle); });
+  control_.configure.addBinding([this](slave_config_t* config) { config_ = *config; });
+  control_.reset.addBinding(this, &BusSlave::resetAccesses);
+  reset_.setValue.addBinding([this](kt::Signal::State state) {
+    if (state == kt::Signal::State::Set) resetAccesses();
+  });
+}
+
+void BusSlave::onBuilt() {
+  if (!std::has_single_bit(maxAccessWidth_) || maxAccessWidth_ > 16) {
+    printMessage(kt::MessageLevel::Warning, "%s: max_access_width is %u, not 1, 2, 4, 8 or 16; 8 is used\n",
+                 getHierarchicalName().c_str(), maxAccessWidth_);
+    maxAccessWidth_ = 8;
+  }
+}
+
+template <class Access>
+Tx_Result BusSlave::access(DownstreamRequest<Access>& request) {
+  const uint64_t wrappedBy = size_ ? request.address / size_ * size_ : 0;
+  const uint64_t local = request.address - wrappedBy;
+  hasWrapped_ |= wrappedBy != 0;
+  const Range here = Range::page(local) & Range{0, size_ - 1};
+  request.translate(here.movedBy(wrappedBy), here.first);
+  return request.arrive(page(local).template endPoint<Access>());
+}
+
+MemoryPage& BusSlave::page(uint64_t localAddress) {
+  const uint64_t base = Range::page(localAddress).first;
+  return pages_.try_emplace(base, *this, base).first->second;
+}
+
+template <class Access>
+Tx_Result BusSlave::callDevice(const TransactionAttributes& attributes, uint64_t address,
+                               DataTransferRecord& record) {
+  if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
+  if (record.beatSize() > maxAccessWidth_ && record.beatResults) {
+    return callDeviceInNarrowBeats<Access>(attributes, address, record);
+  }
+  auto call = [&](Transaction<Access> beat) {
+    if constexpr (Access::isRead) {
+      return attributes.isDebug() ? device_.debugRead(beat) : device_.read(beat);
+    } else {
+      return attributes.isDebug() ? device_.debugWrite(beat) : device_.write(beat);
+    }
+  };
+  const uint32_t resets = resets_;
+  uint8_t* const data = record.data;
+  Tx_Result result = Tx_Result::OK;
+  for (record.beatsDone = 0; record.beatsDone < record.beats; ++record.beatsDone) {
+    const uint64_t done = uint64_t{record.beatsDone} * record.beatSize();
+    record.data = data + done;
+    const Tx_Result beat = call({address + done, &record, &attributes});
+    if (beat != Tx_Result::OK) result = beat;
+    if (record.beatsDone == record.beats) break;  // the device has served all beats at once
+    if (record.beatResults) record.beatResults[record.beatsDone] = static_cast<uint8_t>(beat);
+  }
+  record.data = data;
+  if (result != Tx_Result::OK) record.refuseDirectAccess();
+  return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
+}
+
+template <class Access>
+Tx_Result BusSlave::callDeviceInNarrowBeats(const TransactionAttributes& attributes, uint64_t address,
+                                            DataTransferRecord& record) {
+  const uint32_t parts = record.beatSize() / maxAccessWidth_;
+  std::vector<uint8_t> results(size_t{parts} * record.beats);
+  DataTransferRecord narrow = record;
+  narrow.widthCode = std::countr_zero(maxAccessWidth_);
+  narrow.beats = record.beats * parts;
+  narrow.beatResults = results.data();
+  const Tx_Result result = callDevice<Access>(attributes, address, narrow);
+  for (uint32_t beat = 0; beat < record.beats; ++beat) {
+    const auto first = results.begin() + size_t{beat} * parts;
+    record.beatResults[beat] = std::max<uint8_t>(1, *std::max_element(first, first + parts));
+  }
+  record.beatsDone = record.beats;
+  return result;
+}
+
+void BusSlave::setFillPattern(uint32_t first, uint32_t second) {
+  fill_[0] = first;
+  fill_[1] = second;
+  for (auto& [base, page] : pages_) page.fill();
+}
+
+template <class Change>
+void BusSlave::changeRegions(Range range, Change change) {
+  if (range.empty()) return;
+  regions_.update(range, change);
+  // A master that hears of the change may come back at once, and find a page that wasn't there.
+  for (auto page = pages_.lower_bound(Range::page(range.first).first);
+       page != pages_.end() && page->first <= range.last; ++page) {
+    page->second.regionsChanged();
+  }
+}
+
+void BusSlave::setAccess(uint64_t base, uint64_t limit, accessType type, accessMode mode) {
+  changeRegions(upTo(base, limit), [=](SlaveRegion& region) {
+    if (type != accessType::Write) region.readMode = mode;
+    if (type != accessType::Read) region.writeMode = mode;
+  });
+}
+
+void BusSlave::provideStorage(uint64_t base, uint64_t limit, const uint8_t* forReading,
+                              const uint8_t* forWriting) {
+  const Range range = upTo(base, limit);
+  auto atZero = [base](const uint8_t* storage) {
+    return storage ? reinterpret_cast<uintptr_t>(storage) - base : 0;
+  };
+  for (auto& [pageBase, page] : pages_) {
+    if (range.contains(Range::page(pageBase))) page.forgetContents();
+  }
+  changeRegions(range, [&](SlaveRegion& region) {
+    region.readStorage = atZero(forReading);
+    region.writeStorage = atZero(forWriting);
+  });
+}
+
+void BusSlave::takeBack(Range localAddresses) {
+  if (localAddresses.empty() || tqbus_s_.busMapChanged.isUnbound()) return;
+  const Range known = hasWrapped_ ? Range::all() : localAddresses;
+  tqbus_s_.busMapChanged(known.first, known.size());
+}
+
+uint32_t BusSlave::openRegionList() {
+  auto& list = regionLists_[nextHandle_];
+  for (auto page = pages_.rbegin(); page != pages_.rend(); ++page) {
+    if (page->second.hasStorage()) list.push_back({page->first, page->first + kPageSize});
+  }
+  return nextHandle_++;
+}
+
+bool BusSlave::nextRegion(uint32_t handle, TQBusSlaveRegionInfo* info) {
+  auto list = regionLists_.find(handle);
+  if (list == regionLists_.end()) return false;
+  if (list->second.empty()) {
+    regionLists_.erase(list);
+    return false;
+  }
+  if (info) *info = list->second.back();
+  list->second.pop_back();
+  return true;
+}
+
+// Called by the pages.
+template Tx_Result BusSlave::callDevice<AccessRead>(const TransactionAttributes&, uint64_t,
+                                                    DataTransferRecord&);
+template Tx_Result BusSlave::callDevice<AccessWrite>(const TransactionAttributes&, uint64_t,
+                                                     DataTransferRecord&);
+
+}  // namespace tq

@@ -1,0 +1,38 @@
+// The base of every component that stands in the path of the bus and decides what passes: protection
+// controllers, filters, labellers.
+#pragma once
+
+#include <string>
+
+#include "bus/interconnect/remap_request.h"
+#include "bus/ports.h"
+#include "components/component_type.h"
+
+namespace tq {
+
+/// The ports that the traffic takes, and the mapper between them, as listings show them.
+struct GateNames {
+  std::string in = "tqbus_s";
+  std::string out = "tqbus_m";
+  std::string mapper = "bus_mapper";
+};
+
+/// A gate's type is `describe({.name = ..., .make = kt::make<Squasher>})`, and its code is `remap`.
+class Gate : public kt::WroughtComponent {
+ protected:
+  explicit Gate(const kt::Creation& creation);
+
+  /// The type with the ports, the mapper and the wires of a gate before those that it already has.
+  static kt::ComponentType describe(kt::ComponentType type, const GateNames& names = {});
+
+  /// Whether the access may pass: kPass, kReadAsZero or kBusError. A kPass holds for all accesses to the page
+  /// with the same attributes until `forgetRoutes`.
+  virtual uint32_t remap(RemapRequest& request) = 0;
+  /// To be called whenever `remap` might answer differently than before. The very next access asks again.
+  void forgetRoutes();
+
+ private:
+  TQBusMapperControl mapper_;
+};
+
+}  // namespace tq

@@ -1,0 +1,43 @@
+#include "bus/device/register_bank.h"
+
+#include <algorithm>
+
+namespace tq {
+
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules,
+                           std::span<const kt::Register> registers)
+    : device_(device), rules_(rules) {
+  for (const kt::Register& row : registers) {
+    const size_t word = row.offset / 4;
+    if (word >= byWord_.size()) byWord_.resize(word + 1);
+    byWord_[word] = &row;
+  }
+  read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+  debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+}
+
+template <class Access>
+bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t sizes) const {
+  return (transaction.size() & sizes) != 0 && (transaction.isAligned() || !rules_.mustBeAligned) &&
+         (transaction.isPrivileged() || !rules_.mustBePrivileged);
+}
+
+Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
+  if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
+  const kt::Register* row = at(transaction.address);
+  const uint64_t value = row && row->access.read ? row->access.read(device_) : 0;
+  return row && row->bits > 32 ? transaction.setReturnData64(value)
+                               : transaction.setReturnData32(static_cast<uint32_t>(value));
+}
+
+Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
+  if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
+  if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
+  const kt::Register* row = at(transaction.address);
+  if (row && row->access.write) row->access.write(device_, transaction.writtenData());
+  return Tx_Result::OK;
+}
+
+}  // namespace tq

@@ -1,0 +1,55 @@
+// The registers of a device on the bus. The rows of the component type's register table serve the bus, debug
+// accesses and the debugger's view alike:
+//
+//   class Beeper final : public kt::WroughtComponent {
+//     tq::RegisterBank registers{*this, {.writeSizes = 4}};
+//   };
+//   .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+//   .wires = {{"tqbus", "busslave.tqbus_s"}, {"busslave.device", &Beeper::registers}},
+//   .registers = {{0x00, "PITCH", &Beeper::pitch, "Tone in hertz"}},
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "bus/ports.h"
+#include "components/component_type.h"
+
+namespace tq {
+
+/// What a device accepts; anything else is answered with a bus error and has no effect.
+struct RegisterRules {
+  // Sizes in bytes, ORed together. A narrower read gets its own bytes of the register; a narrower write gives
+  // the register the bytes written and zeros above them.
+  uint32_t readSizes = 1 | 2 | 4;
+  uint32_t writeSizes = 1 | 2 | 4;
+  bool mustBeAligned = true;
+  bool mustBePrivileged = false;
+  bool writesMustBeSecure = false;
+};
+
+class RegisterBank final : public Device {
+ public:
+  /// With the registers of the device's type.
+  explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {})
+      : RegisterBank(device, rules, device.componentType().registers) {}
+  /// With a table of its own, which must outlive the bank, for a device that has several banks.
+  RegisterBank(kt::WroughtComponent& device, RegisterRules rules, std::span<const kt::Register> registers);
+
+ private:
+  Tx_Result readRegister(const ReadTransaction& transaction);
+  Tx_Result writeRegister(const WriteTransaction& transaction);
+  template <class Access>
+  bool accepts(const Transaction<Access>& transaction, uint32_t sizes) const;
+  /// The register that holds the address, or null.
+  const kt::Register* at(uint64_t address) const {
+    return address / 4 < byWord_.size() ? byWord_[address / 4] : nullptr;
+  }
+
+  kt::WroughtComponent& device_;
+  const RegisterRules rules_;
+  std::vector<const kt::Register*> byWord_;
+};
+
+}  // namespace tq

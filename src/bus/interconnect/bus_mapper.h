@@ -1,0 +1,45 @@
+// A junction in the bus at which another component decides. The owner answers `remap` on the control port;
+// the mapper routes the traffic and tells the masters when earlier answers no longer hold.
+#pragma once
+
+#include <deque>
+
+#include "bus/interconnect/remap_request.h"
+#include "bus/ports.h"
+#include "components/component_type.h"
+
+namespace tq {
+
+class TQBusMapper : public kt::WroughtComponent {
+ public:
+  /// With one output, "tqbus_m": for components that only let pass, change or refuse.
+  static const kt::ComponentType& modifier();
+  /// With 64 outputs, "tqbus_m[0]" and on.
+  static const kt::ComponentType& router();
+
+ protected:
+  TQBusMapper(const kt::Creation& creation, uint32_t outputs);
+
+ private:
+  template <uint32_t outputs>
+  struct WithOutputs;
+  static kt::ComponentType describe(std::string name, std::string description);
+
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request);
+  template <class Access>
+  Tx_Result passTo(Bus& output, const RemapRequest& question, DownstreamRequest<Access>& request);
+  void tellMasters(Range changed);
+  void setReset(bool asserted);
+
+  Bus tqbus_s_;
+  std::deque<Bus> tqbus_m_;
+  TQBusMapperControl control_;
+  kt::Signal reset_;
+  bool isTelling_ = false;  // a bus may lead back to itself
+  bool inReset_ = false;
+  bool resetSeen_ = false;
+  bool trafficSeen_ = false;
+};
+
+}  // namespace tq

@@ -1,0 +1,135 @@
+#include "bus/masters/route_table.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "bus/pieces.h"
+
+namespace tq {
+
+template <class Access>
+Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& record) {
+  const Range touched{address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
+  if (touched.empty()) return record.finish(Tx_Result::DECERR);  // beyond the top of the address space
+  const Range page = Range::page(address);
+  if (touched.last > page.last) {
+    auto pageEnd = [](uint64_t at) { return Range::page(at).last; };
+    return serveInPieces(address, record, pageEnd,
+                         [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
+  }
+
+  Line& line = lines_[lineOf(address)];
+  if (line.page != page.first) {
+    auto known = channels_.find(page.first);
+    if (known == channels_.end()) return findWay(address, record);
+    line = {.page = page.first, .channel = known->second.get()};
+  }
+  Way& channel = *line.channel;
+  if (!channel.window.contains(touched)) return findWay(address, record);
+  return send(record, [&] {
+    const Tx_Result result = channel.run(address, record);
+    keepDirectAccess(page.first, channel, record);
+    return result;
+  });
+}
+
+template <class Access>
+Tx_Result RouteTable<Access>::findWay(uint64_t address, DataTransferRecord& record) {
+  return send(record, [&] {
+    auto channel = std::make_unique<Way>(attributes_);
+    struct BeingFound {
+      std::vector<Way*>& list;
+      Way* channel;
+      BeingFound(std::vector<Way*>& list, Way* channel) : list(list), channel(channel) {
+        list.push_back(channel);
+      }
+      ~BeingFound() { std::erase(list, channel); }
+    };
+    Tx_Result result;
+    {
+      BeingFound beingFound(beingFound_, channel.get());
+      DownstreamRequest<Access> request(*channel, address, record);
+      result = port_.doAccess<Access>()(&request);
+    }
+    if (channel->reusable && channel->isComplete()) {
+      const uint64_t page = Range::page(address).first;
+      Way& kept = *channel;
+      keep(page, std::move(channel));
+      keepDirectAccess(page, kept, record);
+    }
+    return result;
+  });
+}
+
+template <class Access>
+template <class Send>
+Tx_Result RouteTable<Access>::send(DataTransferRecord& record, Send send) {
+  struct UnderWay {
+    RouteTable& table;
+    explicit UnderWay(RouteTable& table) : table(table) { ++table.underWay_; }
+    ~UnderWay() {
+      if (--table.underWay_ == 0 && !table.retired_.empty()) table.retired_.clear();
+    }
+  } underWay(*this);
+  const uint32_t resets = resets_;
+  record.refuseDirectAccess();
+  record.directRequested = true;
+  const Tx_Result result = send();
+  return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
+}
+
+template <class Access>
+void RouteTable<Access>::keep(uint64_t page, std::unique_ptr<Way> channel) {
+  if (auto known = channels_.find(page); known != channels_.end()) drop(known);
+  lines_[lineOf(page)] = {.page = page, .channel = channel.get()};
+  channels_.emplace(page, std::move(channel));
+}
+
+template <class Access>
+void RouteTable<Access>::keepDirectAccess(uint64_t page, const Way& channel,
+                                          const DataTransferRecord& record) {
+  Byte* host;
+  if constexpr (Access::isRead) {
+    host = record.directReadPtr;
+  } else {
+    host = record.directWritePtr;
+  }
+  if (!host || !channel.reusable) return;
+  const Range offered = channel.atMaster(record.directWindow);
+  Line& line = lines_[lineOf(page)];
+  if (line.channel != &channel || !(offered & channel.window).contains(Range::page(page))) return;
+  line.host = host + (page - offered.first);
+  line.directPage = page;
+}
+
+template <class Access>
+void RouteTable<Access>::forget(Range addresses) {
+  if (addresses.empty()) return;
+  for (Way* channel : beingFound_) {
+    if (channel->window.overlaps(addresses)) channel->revoke();
+  }
+  uint64_t page = Range::page(addresses.first).first;
+  if ((addresses.last - page) / kPageSize < channels_.size()) {
+    for (;; page += kPageSize) {
+      if (auto known = channels_.find(page); known != channels_.end()) drop(known);
+      if (addresses.last - page < kPageSize) return;
+    }
+  }
+  for (auto known = channels_.begin(); known != channels_.end();) {
+    known = addresses.overlaps(Range::page(known->first)) ? drop(known) : std::next(known);
+  }
+}
+
+template <class Access>
+typename RouteTable<Access>::Known::iterator RouteTable<Access>::drop(typename Known::iterator known) {
+  Line& line = lines_[lineOf(known->first)];
+  if (line.page == known->first) line = {};
+  known->second->revoke();
+  if (underWay_ > 0) retired_.push_back(std::move(known->second));
+  return channels_.erase(known);
+}
+
+template class RouteTable<AccessRead>;
+template class RouteTable<AccessWrite>;
+
+}  // namespace tq

@@ -1,0 +1,76 @@
+// What a master has learned about the bus for one set of attributes: for each page, the way to it and, where
+// the target hands it out, the host memory behind it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "bus/channel.h"
+#include "bus/ports.h"
+
+namespace tq {
+
+template <class Access>
+class RouteTable {
+ public:
+  using Byte = typename Access::Byte;
+
+  /// Accesses that don't know their way yet leave through the port.
+  RouteTable(Bus& port, const TransactionAttributes& attributes) : port_(port), attributes_(attributes) {}
+
+  /// Host memory for an aligned access of 1, 2, 4, 8 or 16 bytes; null when the access has to take the bus.
+  Byte* direct(uint64_t address, uint32_t size) const {
+    const Line& line = lines_[lineOf(address)];
+    return (address & (~(kPageSize - 1) | (size - 1))) == line.directPage ? line.host + address % kPageSize
+                                                                          : nullptr;
+  }
+
+  /// An access over the bus. It may be misaligned and lie across pages.
+  Tx_Result access(uint64_t address, DataTransferRecord& record);
+
+  /// What was learned about these addresses no longer holds, not even for accesses that are under way.
+  void forget(Range addresses);
+  /// Accesses that are under way end with RESET_OCCURRED.
+  void reset() { ++resets_; }
+
+ private:
+  using Way = Channel<Access>;
+  static constexpr uint64_t kNoPage = 1;
+  static constexpr size_t kLines = 256;
+
+  /// The latest pages, found without a search.
+  struct Line {
+    uint64_t directPage = kNoPage;
+    Byte* host = nullptr;
+    uint64_t page = kNoPage;
+    Way* channel = nullptr;
+  };
+  /// Code, data and devices often start at the same offset of different regions: the upper bits tell them
+  /// apart.
+  static size_t lineOf(uint64_t address) { return (address >> 12 ^ address >> 24) % kLines; }
+
+  Tx_Result findWay(uint64_t address, DataTransferRecord& record);
+  template <class Send>
+  Tx_Result send(DataTransferRecord& record, Send send);
+  void keep(uint64_t page, std::unique_ptr<Way> channel);
+  void keepDirectAccess(uint64_t page, const Way& channel, const DataTransferRecord& record);
+  using Known = std::unordered_map<uint64_t, std::unique_ptr<Way>>;
+  typename Known::iterator drop(typename Known::iterator known);
+
+  Bus& port_;
+  const TransactionAttributes attributes_;
+  std::array<Line, kLines> lines_;  // only of pages in `channels_`
+  Known channels_;                  // by page
+  std::vector<Way*> beingFound_;
+  std::vector<std::unique_ptr<Way>> retired_;  // revoked, but perhaps still used by an access under way
+  uint32_t underWay_ = 0;
+  uint32_t resets_ = 0;
+};
+
+extern template class RouteTable<AccessRead>;
+extern template class RouteTable<AccessWrite>;
+
+}  // namespace tq

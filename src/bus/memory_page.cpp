@@ -1,0 +1,144 @@
+#include "bus/memory_page.h"
+
+#include "bus/bus_slave.h"
+#include "bus/pieces.h"
+
+namespace tq {
+
+namespace {
+
+/// Most accesses are one word; a copy of known size is a single instruction.
+void copy(uint8_t* to, const uint8_t* from, uint64_t size) {
+  switch (size) {
+    case 1:
+      *to = *from;
+      return;
+    case 2:
+      std::memcpy(to, from, 2);
+      return;
+    case 4:
+      std::memcpy(to, from, 4);
+      return;
+    case 8:
+      std::memcpy(to, from, 8);
+      return;
+    default:
+      std::memcpy(to, from, size);
+  }
+}
+
+}  // namespace
+
+MemoryPage::MemoryPage(BusSlave& slave, uint64_t base) : slave_(slave), base_(base) { findParts(); }
+
+void MemoryPage::findParts() {
+  parts_.clear();
+  slave_.regions_.visit(Range::page(base_), [this](Range range, const SlaveRegion& region) {
+    uint8_t* own = storage_ ? storage_.get() + (range.first - base_) : nullptr;
+    parts_.push_back(
+        {range, region.readMode, region.writeMode,
+         region.readStorage ? reinterpret_cast<const uint8_t*>(region.readStorage + range.first) : own,
+         region.writeStorage ? reinterpret_cast<uint8_t*>(region.writeStorage + range.first) : own});
+  });
+}
+
+void MemoryPage::regionsChanged() {
+  findParts();
+  if (std::exchange(handedOut_, false)) slave_.takeBack(Range::page(base_));
+}
+
+void MemoryPage::fill() {
+  if (!storage_ || isWritten_) return;
+  for (uint32_t at = 0; at < kPageSize; at += sizeof slave_.fill_) {
+    std::memcpy(storage_.get() + at, slave_.fill_, sizeof slave_.fill_);
+  }
+}
+
+const MemoryPage::Part& MemoryPage::partAt(uint64_t address) const {
+  const Part* part = parts_.data();
+  while (part->range.last < address) ++part;
+  return *part;
+}
+
+const MemoryPage::Part& MemoryPage::partWithStorage(uint64_t address) {
+  const Part& part = partAt(address);
+  if (part.readable && part.writable) return part;
+  storage_ = std::make_unique_for_overwrite<uint8_t[]>(kPageSize);
+  fill();
+  findParts();
+  return partAt(address);
+}
+
+template <class Access>
+Tx_Result MemoryPage::access(const TransactionAttributes& attributes, uint64_t address,
+                             DataTransferRecord& record) {
+  const Part& part = partAt(address);
+  if (record.bytes() > part.range.last - address + 1) {
+    return serveInPieces(
+        address, record, [this](uint64_t at) { return partAt(at).range.last; },
+        [&](uint64_t at, DataTransferRecord& piece) { return access<Access>(attributes, at, piece); });
+  }
+  switch (Access::isRead ? part.readMode : part.writeMode) {
+    case accessMode::Memory:
+      return accessMemory<Access>(attributes, address, record);
+    case accessMode::Device:
+      return accessDevice<Access>(attributes, address, record);
+    case accessMode::Abort:
+      return record.finish(Tx_Result::SLVERR);
+    case accessMode::Ignore:
+      break;
+  }
+  if (Access::isRead && record.bytes() > 0) std::memset(record.data, 0, record.bytes());
+  return record.finish(Tx_Result::OK);
+}
+
+template <class Access>
+Tx_Result MemoryPage::accessMemory(const TransactionAttributes& attributes, uint64_t address,
+                                   DataTransferRecord& record) {
+  if (attributes.isExclusive()) {
+    // Without a monitor on the way nobody can tell whether the access is still exclusive.
+    return slave_.config_.exclusivesServed ? accessDevice<Access>(attributes, address, record)
+                                           : record.finish(Tx_Result::EXABORT);
+  }
+  const Part& part = partWithStorage(address);
+  const uint64_t offset = address - part.range.first;
+  if constexpr (Access::isRead) {
+    copy(record.data, part.readable + offset, record.bytes());
+  } else {
+    copy(part.writable + offset, record.data, record.bytes());
+    isWritten_ = true;
+  }
+  if (record.directRequested) {
+    record.directWindow = part.range;
+    if constexpr (Access::isRead) {
+      record.directReadPtr = part.readable;
+    } else {
+      record.directWritePtr = part.writable;
+    }
+    handedOut_ = true;
+  }
+  return record.finish(Tx_Result::OK);
+}
+
+template <class Access>
+Tx_Result MemoryPage::accessDevice(const TransactionAttributes& attributes, uint64_t address,
+                                   DataTransferRecord& record) {
+  const Tx_Result result = slave_.callDevice<Access>(attributes, address, record);
+  if (record.directReadPtr || record.directWritePtr) handedOut_ = true;  // the device's own memory
+  return result;
+}
+
+const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
+  const Part& part = partWithStorage(address);
+  end = part.range.last + 1;
+  return part.readable + (address - part.range.first);
+}
+
+uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
+  const Part& part = partWithStorage(address);
+  end = part.range.last + 1;
+  isWritten_ = true;
+  return part.writable + (address - part.range.first);
+}
+
+}  // namespace tq

@@ -1,0 +1,93 @@
+// 4 KiB of a bus slave: what serves them, and the storage behind them.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "bus/channel.h"
+#include "bus/ports.h"
+
+namespace tq {
+
+class BusSlave;
+
+/// How a slave serves a range of its addresses, and the owner's memory where it gave some: the host address
+/// of local address 0, as a number, so that neighbours in the same memory are equal.
+struct SlaveRegion {
+  accessMode readMode = accessMode::Device;
+  accessMode writeMode = accessMode::Device;
+  uintptr_t readStorage = 0;
+  uintptr_t writeStorage = 0;
+  bool operator==(const SlaveRegion&) const = default;
+};
+
+class MemoryPage {
+ public:
+  MemoryPage(BusSlave& slave, uint64_t base);
+
+  uint64_t base() const { return base_; }
+  template <class Access>
+  typename Channel<Access>::Handler& endPoint() {
+    if constexpr (Access::isRead) {
+      return reader_;
+    } else {
+      return writer_;
+    }
+  }
+
+  /// The slave's regions have changed: looks at them again and takes back what was handed out.
+  void regionsChanged();
+  /// Memory that nobody has written yet takes the slave's fill pattern.
+  void fill();
+  void forgetContents() {
+    isWritten_ = false;
+    fill();
+  }
+
+  /// Host memory from the address to `end`, whatever the mode.
+  const uint8_t* readStorage(uint64_t address, uint64_t& end);
+  uint8_t* writeStorage(uint64_t address, uint64_t& end);
+  /// False while nobody has touched the memory.
+  bool hasStorage() const { return parts_.front().readable || parts_.back().readable; }
+
+ private:
+  /// A stretch of the page that is served in one way.
+  struct Part {
+    Range range;
+    accessMode readMode;
+    accessMode writeMode;
+    const uint8_t* readable;  // its first byte; null while the page has no storage of its own
+    uint8_t* writable;
+  };
+  template <class Access>
+  struct EndPoint final : Channel<Access>::Handler {
+    explicit EndPoint(MemoryPage& page) : page(page) {}
+    Tx_Result handle(DownstreamRequest<Access>& request) override {
+      return page.access<Access>(request.attributes(), request.address, *request.record);
+    }
+    MemoryPage& page;
+  };
+
+  template <class Access>
+  Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
+  template <class Access>
+  Tx_Result accessMemory(const TransactionAttributes& attributes, uint64_t address,
+                         DataTransferRecord& record);
+  template <class Access>
+  Tx_Result accessDevice(const TransactionAttributes& attributes, uint64_t address,
+                         DataTransferRecord& record);
+  void findParts();
+  const Part& partAt(uint64_t address) const;
+  const Part& partWithStorage(uint64_t address);
+
+  BusSlave& slave_;
+  const uint64_t base_;
+  std::vector<Part> parts_;
+  std::unique_ptr<uint8_t[]> storage_;
+  bool isWritten_ = false;  // the own storage no longer holds the fill pattern
+  bool handedOut_ = false;  // masters may hold pointers to the page
+  EndPoint<AccessRead> reader_{*this};
+  EndPoint<AccessWrite> writer_{*this};
+};
+
+}  // namespace tq
