@@ -418,6 +418,8 @@ struct ComponentType {
   std::vector<Wire> wires = {};
   std::vector<AddressRange> addressRanges = {};
   std::vector<Register> registers = {};
+  /// Registers that answer on the bus but would only crowd a debugger's list, such as identification words.
+  std::vector<Register> unlistedRegisters = {};
   /// `kt::make<Class>`; a type without behaviour of its own needs none.
   std::unique_ptr<WroughtComponent> (*make)(const Creation&) = nullptr;
 

@@ -7,15 +7,19 @@ namespace tq {
 RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules,
                            std::span<const kt::Register> registers)
     : device_(device), rules_(rules) {
+  add(registers);
+  read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+  debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+}
+
+void RegisterBank::add(std::span<const kt::Register> registers) {
   for (const kt::Register& row : registers) {
     const size_t word = row.offset / 4;
     if (word >= byWord_.size()) byWord_.resize(word + 1);
     byWord_[word] = &row;
   }
-  read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
-  debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
-  write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
-  debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
 }
 
 template <class Access>

@@ -33,11 +33,14 @@ class RegisterBank final : public Device {
  public:
   /// With the registers of the device's type.
   explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {})
-      : RegisterBank(device, rules, device.componentType().registers) {}
+      : RegisterBank(device, rules, device.componentType().registers) {
+    add(device.componentType().unlistedRegisters);
+  }
   /// With a table of its own, which must outlive the bank, for a device that has several banks.
   RegisterBank(kt::WroughtComponent& device, RegisterRules rules, std::span<const kt::Register> registers);
 
  private:
+  void add(std::span<const kt::Register> registers);
   Tx_Result readRegister(const ReadTransaction& transaction);
   Tx_Result writeRegister(const WriteTransaction& transaction);
   template <class Access>
