@@ -1,12 +1,12 @@
 #include "runtime/program_loader.h"
 
-#include <fnmatch.h>
-
 #include <array>
 #include <fstream>
 #include <optional>
+#include <stdexcept>
 
 #include "components/debug_client.h"
+#include "framework/glob.h"
 #include "framework/numbers.h"
 #include "framework/text.h"
 #include "runtime/report_handler.h"
@@ -71,11 +71,16 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
     if (path.starts_with(prefix)) path.remove_prefix(prefix.size());
   const std::string fullPath = platformName_ + "." + std::string(path);
   Targets found;
-  if (path.find_first_of("*?[") != path.npos) {
-    for (const auto* target : targets_.processors())
-      if (fnmatch(fullPath.c_str(), target->info.instanceName.c_str(), 0) == 0) found.push_back(target);
-  } else if (const auto* target = targets_.find(fullPath)) {
+  if (const auto* target = targets_.find(fullPath)) {
     found.push_back(target);
+  } else {
+    try {
+      for (const auto* processor : targets_.processors())
+        if (kt::GlobStyleMatch(fullPath, processor->info.instanceName)) found.push_back(processor);
+    } catch (const std::runtime_error& badPattern) {
+      report.warning("target instance not found", "'%s': %s", fullPath.c_str(), badPattern.what());
+      return {};
+    }
   }
   if (found.empty())
     report.warning("target instance not found", "'%s' (%s: '%s')", fullPath.c_str(), what.c_str(),

@@ -170,7 +170,11 @@ void SimulationEngine::connect() {
 void SimulationEngine::init() {
   if (std::exchange(initialized_, true) || !platform_) return;
   trace("init()");
-  targets_.attach(platform_->populateKumoMap());
+  const kt::KUMOMap debugViews = platform_->populateKumoMap();
+  targets_.attach(debugViews);
+  traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
+  registerAs(traceInterfaces_, traces_.get());
+  exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
@@ -266,6 +270,7 @@ void SimulationEngine::end() {
   announce(SimulationPhase::Terminate);
   if (platform_) platform_->terminate();
   announce(SimulationPhase::TerminateLeave);
+  exitCodes_.reset();
   std::cout << summary << std::flush;
 }
 

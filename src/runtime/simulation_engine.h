@@ -11,6 +11,7 @@
 #include "components/execution_control.h"
 #include "framework/component.h"
 #include "runtime/debug_targets.h"
+#include "runtime/exit_codes.h"
 #include "runtime/run_limits.h"
 #include "runtime/run_settings.h"
 #include "runtime/simcontroller.h"
@@ -19,14 +20,6 @@
 namespace scx {
 
 class ExportedVirtualSubsystem;
-
-/// What a target program or a model gave as the result of the run.
-struct ModelExitRecord {
-  int32_t exitCode;
-  std::string component;
-  std::string kind;
-  std::string reason;
-};
 
 /// The steps of a run as plug-ins and debuggers are told of them.
 enum class SimulationPhase : uint32_t {
@@ -163,6 +156,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::unique_ptr<Statistics> statistics_;
   std::atomic<uint64_t> errorCount_ = 0;
   std::vector<ModelExitRecord> exitRecords_;
+  std::unique_ptr<kt::KTTraceManager> traces_;
+  std::unique_ptr<ExitCodes> exitCodes_;
 };
 
 /// The process's engine; without one the program ends with a message.

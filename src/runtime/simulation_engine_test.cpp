@@ -1,6 +1,7 @@
 #include "runtime/simulation_engine.h"
 
 #include "framework/text.h"
+#include "trace/component_trace.h"
 
 #include "runtime/platform_module.h"
 #include "runtime/simulation_fixture.h"
@@ -15,13 +16,24 @@ std::string story;  // what happened to the platform's components, in order
 /// A processor without a program: it counts cycles and can be asked to end the run.
 struct Core final : kt::WroughtComponent, eslapi::KUMO {
   static const kt::ComponentType& type();
-  explicit Core(const kt::Creation& creation) : WroughtComponent(creation) { registerKUMO("", this); }
+  explicit Core(const kt::Creation& creation) : WroughtComponent(creation) {
+    registerKUMO("", this);
+    trace.registerEventSource(exitCode);
+  }
 
   void onInit() override { story += getName() + ".init "; }
-  void onReset(int) override { story += getName() + ".reset "; }
+  void onReset(int) override {
+    story += getName() + ".reset ";
+    if (speed == 99) exitCode.fire(3, "semihosting", "done");
+  }
   void onInterrupt() override { story += getName() + ".interrupt "; }
   void onTerminate() override { story += getName() + ".terminate "; }
 
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    auto* found = KUMO::ObtainInterface(name, minRevision, actualRevision);
+    return found ? found : trace.ObtainInterface(name, minRevision, actualRevision);
+  }
   Status KUMOXfaceGetFeatures(eslapi::KUMOTargetFeatures_t* features) override {
     features->nPCRegNum = 15;
     features->nrMemSpaces = 1;
@@ -47,6 +59,11 @@ struct Core final : kt::WroughtComponent, eslapi::KUMO {
 
   uint64_t pc = 0;
   int64_t speed = 0;
+  kt::ComponentTrace trace;
+  kt::EventSource<int32_t, std::string_view, std::string_view> exitCode{
+      "ArchMsg.Error.exit_code",
+      "The program has ended",
+      {{"EXITCODE", "Its result"}, {"KIND", "What ended it", 20}, {"REASON", "Why", 20}}};
 };
 
 const kt::ComponentType& Core::type() {
@@ -98,6 +115,40 @@ TEST_F(Engine, LeadsThePlatformThroughItsLife) {
             "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 "
             "cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
   EXPECT_EQ(engine().getModelErrorCount(), 0u);
+}
+
+TEST_F(Engine, GathersExitCodesAndErrorsOfModels) {
+  EXPECT_TRUE(engine().setParameter("cpu1.speed", "99"));
+  runFor(10);
+  ASSERT_EQ(engine().getModelExitRecords().size(), 1u);
+  const auto& [code, component, kind, reason] = engine().getModelExitRecords()[0];
+  EXPECT_EQ(code, 3);
+  EXPECT_EQ(component + " " + kind + " " + reason, "board.cpu1 semihosting done");
+}
+
+TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
+  engine().settings.runTimeLimit = 0.05;
+  auto timer = scheduler->createTimer("busy", [] { return 1'000'000; });
+  timer->set(1);
+  sc_core::sc_start();
+  EXPECT_EQ(engine().getModelErrorCount(), 1u);
+}
+
+TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
+  engine().settings.instanceListing = "";
+  testing::internal::CaptureStdout();
+  sc_core::sc_start();
+  const std::string line = "#" + std::string(94, '-') + "\n";
+  const std::string text = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(
+      text.substr(0, text.find("\nInfo")),
+      "# Instances:\n"
+      "# Instance id: instance name (SW: y/n, component, type, version) : description\n" +
+          line +
+          "# Instance  0: board.cpu0                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n"
+          "# Instance  1: board.cpu1                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n" +
+          line);
+  EXPECT_EQ(story.find("reset"), std::string::npos);
 }
 
 }  // namespace

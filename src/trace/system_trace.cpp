@@ -1,0 +1,17 @@
+#include "trace/system_trace.h"
+
+#include <algorithm>
+
+namespace kt {
+
+KTTraceManager::KTTraceManager(const KUMOMap& debugViews) {
+  for (const auto& [name, view] : debugViews)
+    if (auto* trace = eslapi::obtain<ComponentTrace>(view)) traces_.emplace_back(name, trace);
+}
+
+ComponentTrace* KTTraceManager::componentTraceByName(std::string_view name) const {
+  auto found = std::ranges::lower_bound(traces_, name, {}, &std::pair<std::string, ComponentTrace*>::first);
+  return found != traces_.end() && found->first == name ? found->second : nullptr;
+}
+
+}  // namespace kt
