@@ -100,8 +100,8 @@ std::vector<std::string_view> splitQuoted(std::string_view text, char separator)
 }
 
 std::string_view unquote(std::string_view text) {
-  const bool quoted = text.size() >= 2 && text.front() == text.back() &&
-                      (text.front() == '"' || text.front() == '\'' || text.front() == '`');
+  const bool quoted =
+      text.size() >= 2 && text.front() == text.back() && (text.front() == '"' || text.front() == '\'');
   return quoted ? text.substr(1, text.size() - 2) : text;
 }
 

@@ -29,7 +29,7 @@ std::vector<std::string_view> split(std::string_view text, char separator, size_
 /// As `split`, but a separator in quotes doesn't split; each piece is trimmed and loses its own quotes.
 std::vector<std::string_view> splitQuoted(std::string_view text, char separator);
 
-/// The text without the pair of ", ' or ` that encloses it, if there is one.
+/// The text without the pair of " or ' that encloses it, if there is one.
 std::string_view unquote(std::string_view text);
 
 template <class Texts>

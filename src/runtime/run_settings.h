@@ -40,9 +40,10 @@ struct RunSettings {
   std::string restoreDirectory;
   std::string saveDirectory;
 
-  double cpuTimeLimit = -1;  // seconds of the process's CPU time; negative for none
-  double runTimeLimit = -1;  // seconds of wall-clock time; negative for none
-  uint64_t cycleLimit = 0;   // 0 for none
+  double cpuTimeLimit = -1;       // seconds of the process's CPU time; negative for none
+  double runTimeLimit = -1;       // seconds of wall-clock time; negative for none
+  uint64_t cycleLimit = 0;        // 0 for none
+  double simulatedTimeLimit = 0;  // seconds of simulated time; 0 for none
 
   uint16_t sorelMinPort = 7100;
   uint16_t sorelMaxPort = 7163;

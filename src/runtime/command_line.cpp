@@ -1,0 +1,524 @@
+#include "runtime/command_line.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <type_traits>
+#include <utility>
+
+#include "bus/fastmem/fast_ram_config.h"
+#include "components/parameter_values.h"
+#include "framework/global_data.h"
+#include "framework/numbers.h"
+#include "framework/text.h"
+#include "runtime/console.h"
+#include "runtime/options.h"
+#include "runtime/parameter_listing.h"
+#include "runtime/simulation_engine.h"
+
+namespace scx {
+
+using Text = const std::string&;
+
+/// What the options ask for. What the engine needs to know only later goes straight into its settings.
+struct CommandLine {
+  CommandLine(Text command, Text helpTrailer, ConsoleControl& userConsole)
+      : program(command.substr(command.rfind('/') + 1)), trailer(helpTrailer), console(userConsole) {}
+
+  // Handlers of options
+  void help() { printHelp(false); }
+  void hiddenHelp() { printHelp(true); }
+  void setCpuLimit(Text value) { settings.cpuTimeLimit = seconds(value, ": --cpulimit: invalid value."); }
+  void setTimeLimit(Text value) { settings.runTimeLimit = seconds(value, ": --timelimit: invalid value."); }
+  void setSimLimit(Text value) {
+    settings.simulatedTimeLimit = seconds(value, ": --simlimit: invalid value.");
+  }
+  void setCycleLimit(Text value) {
+    settings.cycleLimit = decimal<uint64_t>(value, ": --cyclelimit: invalid value.");
+  }
+  void setOptLevel(Text value) {
+    kt::getGlobalData().optLevel = decimal<uint32_t>(value, ": --opt-level: invalid value");
+  }
+  void setOutput(Text file) { output = file; }
+  void setFastRam(Text file);
+  void setSaveDirectory(Text directory) { settings.saveDirectory = existingDirectory(directory); }
+  void setRestoreDirectory(Text directory) { settings.restoreDirectory = existingDirectory(directory); }
+  void setSorelPort(Text port);
+  void setSorelPortRange(Text range);
+  void allowRemoteSorel();
+  void raiseSorelLogLevel() { ++sorelLogLevel; }
+  void checkRegisters() { listRegisters = settings.checkRegisters = true; }
+  void addApplication(Text specification);
+  void addData(Text specification);
+  void addDump(Text specification);
+  void addBreakpoint(Text specification);
+  void addStartAddress(Text specification);
+  void addParameter(Text specification);
+  void addConfigFile(Text file);
+  void addPlugin(Text specification) { plugins.push_back(specification); }
+  void addTracePlugin(Text specification);
+  void addCpiFile(Text file);
+
+  // The way into the engine, once all options are known
+  void loadPlugins();
+  void setParameters();
+  void listParameters();
+  void requestListings();
+  void loadImages();
+  void startDebugServers();
+  void settleLimits();
+
+  void warn(Text message) const { std::cerr << program << message << "\n"; }
+  [[noreturn]] void fail(Text message) const {
+    warn(message);
+    throw ProgramEnd{EXIT_FAILURE};
+  }
+  [[noreturn]] void printHelp(bool showHidden) const;
+
+  // Values of options; each ends the program with its message when the value is wrong
+  double seconds(Text value, Text message) const;
+  template <class Number>
+  Number decimal(Text value, Text message) const;
+  uint64_t address(Text value, Text message) const;
+  std::string existingDirectory(Text directory) const;
+  void requireFile(Text file, Text message) const;
+  std::ofstream openOutput(Text option, Text file) const;
+
+  std::string program;
+  std::string trailer;
+  ConsoleControl& console;
+  SimulationEngine& engine = getSimulationEngine();
+  RunSettings& settings = engine.settings;
+
+  /// An image for one instance, or with an empty one for all that accept it.
+  struct Load {
+    std::string instance;
+    std::string file;
+    std::string address;
+  };
+  std::vector<Load> applications;
+  std::vector<Load> data;
+  std::vector<std::pair<std::string, std::string>> parameters;
+  std::vector<std::string> plugins;
+  std::vector<std::string> configFiles;
+  std::string output;  // empty for the standard output
+  unsigned sorelLogLevel = 0;
+  bool listParams = false;
+  bool dumpParams = false;
+  bool listInstances = false;
+  bool listMemory = false;
+  bool listRegisters = false;
+  bool disableAnalytics = false;
+  bool kumoServer = false;
+  bool kumoLog = false;
+  bool sorelServer = false;
+  bool allowDebugPlugin = false;
+  bool run = false;
+  bool printPortNumber = false;
+};
+
+namespace {
+
+/// An option that sets a flag of the command line or of the run.
+template <auto flag>
+void set(CommandLine& line, Text) {
+  if constexpr (std::is_same_v<decltype(flag), bool RunSettings::*>) {
+    line.settings.*flag = true;
+  } else {
+    line.*flag = true;
+  }
+}
+
+template <auto handler>
+void call(CommandLine& line, Text argument) {
+  if constexpr (std::is_invocable_v<decltype(handler), CommandLine&>) {
+    (line.*handler)();
+  } else {
+    (line.*handler)(argument);
+  }
+}
+
+using Line = CommandLine;
+
+const Option kOptions[] = {
+    {"kumo-log", 'L', nullptr, "log all KUMO calls into an XML logfile", set<&Line::kumoLog>},
+    {"kumo-server", 'S', nullptr,
+     "start KUMO server allowing debuggers to connect to targets in the simulation", set<&Line::kumoServer>},
+    {"sorel-server", 'I', nullptr,
+     "Start Sorel server allowing debuggers to connect to targets in the simulation",
+     set<&Line::sorelServer>},
+    {"sorel-log", 'i', nullptr, "Sorel log level (may be specified multiple times), example: -ii for level 2",
+     call<&Line::raiseSorelLogLevel>},
+    {"sorel-allow-remote", 'A', nullptr,
+     "Allow remote connections from other machine to Sorel server (default: disabled)",
+     call<&Line::allowRemoteSorel>},
+    {"cpulimit", 0, "N",
+     "number of host active CPU seconds for the simulation to run, excluding simulation startup and "
+     "shutdown.\n"
+     "Ignored when debug server started (default: unlimited)",
+     call<&Line::setCpuLimit>},
+    {"cyclelimit", 0, "N", "number of cycles to run, ignored when debug server started (default: unlimited)",
+     call<&Line::setCycleLimit>},
+    {"help", 'h', nullptr, "print this help message and exit", call<&Line::help>},
+    {"keep-console", 'K', nullptr, "keep console window open after completion (Windows only)",
+     [](Line&, Text) { keepConsoleAtExit(); }},
+    {"list-instances", 0, nullptr, "print list of target instances to standard output",
+     set<&Line::listInstances>},
+    {"list-params", 'l', nullptr, "print list of model parameters to standard output",
+     set<&Line::listParams>},
+    {"dump-params", 0, nullptr, "dump list of model parameters to JSON file", set<&Line::dumpParams>},
+    {"list-regs", 0, nullptr, "print model register information to standard output",
+     set<&Line::listRegisters>},
+    {"check-regs", 0, nullptr, "same as --list-regs but do more consistency checks on the KUMO register API",
+     call<&Line::checkRegisters>},
+    {"list-memory", 0, nullptr, "print model memory information to standard output", set<&Line::listMemory>},
+    {"output", 'o', "FILE", "redirect parameters, memory and instance lists to output file FILE",
+     call<&Line::setOutput>},
+    {"parameter", 'C', "SPEC", "set parameter, format: -C INST.PARAM=VALUE", call<&Line::addParameter>},
+    {"print-port-number", 'p', nullptr,
+     "print port number debug server is listening to. Use in combination with --kumo-server or "
+     "--sorel-server",
+     set<&Line::printPortNumber>},
+    {"run", 'R', nullptr,
+     "run the simulation immediately at start of simulation when a debug server is started. Use in "
+     "combination "
+     "with --kumo-server or --sorel-server",
+     set<&Line::run>},
+    {"stat", 0, nullptr, "print some run statistics on simulation exit", set<&RunSettings::statistics>},
+    {"timelimit", 'T', "N",
+     "number of wall clock seconds for the simulator to run, excluding startup and shutdown.\n"
+     "Ignored when debug server started (default: unlimited)",
+     call<&Line::setTimeLimit>},
+    {"break", 'b', "ADDRESS", "set breakpoint, format: -b [INST=]ADDRESS (may be specified multiple times)",
+     call<&Line::addBreakpoint>},
+    {"start", 0, "ADDRESS", "set initial PC to application start address, format: --start [INST=]ADDRESS",
+     call<&Line::addStartAddress>},
+    {"dump", 0, "FILE@ADDRESS,SIZE",
+     "dump section of memory into FILE, format: --dump [INST=]FILE@[MEMSPACE:]ADDRESS,SIZE (may be specified "
+     "multiple times)",
+     call<&Line::addDump>},
+    {"quiet", 'q', nullptr, "run quiet, suppress informational output",
+     [](Line& line, Text) { line.console.setQuiet(); }},
+    {"config-file", 'f', "FILE", "load model parameters from configuration file FILE",
+     call<&Line::addConfigFile>},
+    {"plugin", 0, "FILE", "load plugin FILE", call<&Line::addPlugin>},
+    {"trace-plugin", 0, "FILE (DEPRECATED: use --plugin)", "load trace plugin FILE",
+     call<&Line::addTracePlugin>},
+    {"application", 'a', "FILE",
+     "application to load, format: -a [INST=]FILE (use -a INST=FILE for a specific instance, use -a "
+     "INST*=FILE to "
+     "match multiple instances using wildcards e.g. for SMP cores)",
+     call<&Line::addApplication>},
+    {"fast-ram", 0, "FILE", "enable FastRAM and load the configurations of FastRAM from FILE",
+     call<&Line::setFastRam>},
+    {"skip-value-check", 0, nullptr,
+     "Allow setting parameter values that are out of range reported by the model",
+     [](Line&, Text) { eslapi::skipRangeChecks(); }, Option::Hidden},
+    {"save", 's', "DIR", "Save checkpoint to DIR on simulation exit", call<&Line::setSaveDirectory>},
+    {"restore", 'r', "DIR", "Restore checkpoint from DIR on simulation startup",
+     call<&Line::setRestoreDirectory>},
+    {"disable-analytics", 0, nullptr,
+     "disable product analytics gathering for current run.\n"
+     "For persistent disabling, set ZURN_DISABLE_ANALYTICS env variable.",
+     set<&Line::disableAnalytics>},
+    {"opt-level", 'O', "N", "Set the translator optimization level", call<&Line::setOptLevel>,
+     Option::Hidden},
+    {"hhelp", 0, nullptr, "Print this help message and exit", call<&Line::hiddenHelp>, Option::Hidden},
+    {"shutdown-on-release", 0, nullptr, "Shutdown simulation when all debuggers are disconnected",
+     set<&RunSettings::shutdownOnRelease>, Option::Hidden},
+    {"simlimit", 0, "N",
+     "Number of seconds to simulate, ignored when debug server started (default: unlimited)",
+     call<&Line::setSimLimit>},
+    {"sorel-port-range", 0, "MIN:MAX",
+     "Set the range of ports to scan when starting an Sorel server.\nThe first available port found will be "
+     "used.",
+     call<&Line::setSorelPortRange>},
+    {"sorel-port", 0, "PORT", "Set a specific port to use for the Sorel server.", call<&Line::setSorelPort>},
+    {"data", 0, "FILE@ADDRESS",
+     "raw data to load at specified address, format: --data [INST=]FILE@[MEMSPACE:]ADDRESS (may be specified "
+     "multiple times)",
+     call<&Line::addData>},
+    {"allow-debug-plugin", 'D', nullptr, "allow a plugin to debug the simulation",
+     set<&Line::allowDebugPlugin>},
+    {"cpi-file", 0, "FILE", "Use FILE to set Cycle Per Instruction class", call<&Line::addCpiFile>},
+};
+
+/// The texts before and behind the first separator. Without one there is only the second.
+std::pair<std::string, std::string> splitPrefix(Text text, char separator) {
+  const size_t place = text.find(separator);
+  if (place == std::string::npos) return {"", text};
+  return {text.substr(0, place), text.substr(place + 1)};
+}
+
+/// The same, but without a separator there is only the first.
+std::pair<std::string, std::string> splitSuffix(Text text, char separator) {
+  const size_t place = text.find(separator);
+  if (place == std::string::npos) return {text, ""};
+  return {text.substr(0, place), text.substr(place + 1)};
+}
+
+/// An instance as in "INSTANCE=FILE"; empty for all.
+std::string loadTarget(Text instance) { return instance == "*" || instance == "*.*" ? "" : instance; }
+
+}  // namespace
+
+void CommandLine::printHelp(bool showHidden) const {
+  std::cout << "Usage: " << program << " [OPTION]... [APPLICATION]...\n\n";
+  printOptionHelp(std::cout, kOptions, showHidden);
+  std::cout << trailer << "\n\nTo stop running simulation press Ctrl+C\n\n" << std::flush;
+  throw ProgramEnd{EXIT_SUCCESS};
+}
+
+double CommandLine::seconds(Text value, Text message) const {
+  char* end = nullptr;
+  const double number = std::strtod(value.c_str(), &end);
+  if (value.empty() || *end || std::isnan(number)) fail(message);
+  return number;
+}
+
+template <class Number>
+Number CommandLine::decimal(Text value, Text message) const {
+  Number number = 0;
+  const char* const last = value.data() + value.size();
+  const auto [end, error] = std::from_chars(value.data(), last, number);
+  if (error != std::errc() || end != last) fail(message);
+  return number;
+}
+
+uint64_t CommandLine::address(Text value, Text message) const {
+  const auto number = kt::parseNumber(value);
+  if (!number) fail(message);
+  return *number;
+}
+
+std::string CommandLine::existingDirectory(Text directory) const {
+  if (!std::filesystem::is_directory(directory)) fail("The input argument provided is not a directory");
+  return directory;
+}
+
+void CommandLine::requireFile(Text file, Text message) const {
+  if (std::filesystem::is_directory(file) || !std::ifstream(file)) fail(message);
+}
+
+std::ofstream CommandLine::openOutput(Text option, Text file) const {
+  std::ofstream out(file);
+  if (!out) fail(": " + option + ": cannot open file for writing '" + file + "'");
+  return out;
+}
+
+void CommandLine::setFastRam(Text file) {
+  requireFile(file, ": --fast-ram: file " + file + " does not exist");
+  FastRAM::setConfigFile(file);
+}
+
+void CommandLine::setSorelPort(Text port) {
+  settings.sorelMinPort = settings.sorelMaxPort = decimal<uint16_t>(port, ": --sorel-port: invalid value.");
+}
+
+void CommandLine::setSorelPortRange(Text range) {
+  const auto [min, max] = splitSuffix(range, ':');
+  if (min == range) fail(": --sorel-port-range: invalid format. Range should be MIN:MAX");
+  settings.sorelMinPort = decimal<uint16_t>(min, ": --sorel-port-range: invalid MIN value.");
+  settings.sorelMaxPort = decimal<uint16_t>(max, ": --sorel-port-range: invalid MAX value.");
+}
+
+void CommandLine::allowRemoteSorel() {
+  sorelServer = true;
+  setenv("SOREL_ALLOW_REMOTE_CONNECTION", "1", 1);
+}
+
+void CommandLine::addApplication(Text specification) {
+  const auto [instance, file] = splitPrefix(specification, '=');
+  applications.push_back({loadTarget(instance), file, ""});
+}
+
+void CommandLine::addData(Text specification) {
+  const auto [instance, rest] = splitPrefix(specification, '=');
+  const auto [file, location] = splitSuffix(rest, '@');
+  if (splitPrefix(location, ':').second.empty()) fail(": --data: no address value is given.");
+  data.push_back({loadTarget(instance), file, location});
+}
+
+void CommandLine::addDump(Text specification) {
+  const auto [instance, rest] = splitPrefix(specification, '=');
+  const auto [file, location] = splitSuffix(rest, '@');
+  if (location.empty()) fail(": --dump: no address and size is given");
+  const auto [memorySpace, range] = splitPrefix(location, ':');
+  if (range.empty()) fail(": --dump: no address value is given");
+  const auto [first, size] = splitSuffix(range, ',');
+  if (first == range) fail(": --dump: no size value is given");
+  settings.memoryDumps.push_back({instance, file, memorySpace,
+                                  address(first, ": --dump: invalid address value '" + first + "'"),
+                                  address(size, ": --dump: invalid size value '" + size + "'")});
+}
+
+void CommandLine::addBreakpoint(Text specification) {
+  const auto [instance, rest] = splitPrefix(specification, '=');
+  const auto [thread, place] = splitPrefix(rest, ':');
+  RunSettings::Breakpoint breakpoint{
+      instance, address(place, ": --break: invalid address value " + place), {}};
+  if (place != rest) breakpoint.thread = address(thread, ": --break: invalid thread ID " + thread);
+  settings.breakpoints.push_back(breakpoint);
+}
+
+void CommandLine::addStartAddress(Text specification) {
+  const auto [instance, place] = splitPrefix(specification, '=');
+  settings.startAddresses.push_back({instance, address(place, ": --start: invalid address value " + place)});
+}
+
+void CommandLine::addParameter(Text specification) {
+  const auto [name, value] = splitSuffix(specification, '=');
+  if (name == specification) {
+    fail(": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.");
+  }
+  parameters.emplace_back(name, kt::unquote(value));
+}
+
+void CommandLine::addConfigFile(Text file) {
+  requireFile(file, ": --config-file: file " + file + " does not exist");
+  configFiles.push_back(file);
+}
+
+void CommandLine::addTracePlugin(Text specification) {
+  static bool warned = false;
+  if (!std::exchange(warned, true)) warn(": --trace-plugin is deprecated. Use --plugin instead.");
+  addPlugin(specification);
+}
+
+void CommandLine::addCpiFile(Text file) {
+  addPlugin("CPIPerClass=<<internal><CPIPerClass>>");
+  parameters.emplace_back("CPI.CPIPerClass.cpi_file", file);
+}
+
+void CommandLine::loadPlugins() {
+  for (Text specification : plugins) {
+    const std::string path = specification.substr(specification.find_last_of("|=") + 1);
+    if (path.find("<<internal><") == std::string::npos) {
+      requireFile(path, ": '" + specification + "': plug-in not found with path: " + path);
+    }
+    engine.loadPlugin(specification);
+  }
+}
+
+void CommandLine::setParameters() {
+  for (Text file : configFiles) engine.readConfigurationFile(file);
+  for (const auto& [name, value] : parameters) {
+    if (engine.setParameter(name, value)) continue;
+    std::cerr << "--parameter: parameter " << name << " not set\n";
+    throw ProgramEnd{EXIT_FAILURE};
+  }
+}
+
+void CommandLine::listParameters() {
+  const auto write = [&](std::ostream& out, ListingFormat format) {
+    writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
+    if (!out.flush()) fail(": cannot write the list of parameters");
+    throw ProgramEnd{EXIT_SUCCESS};
+  };
+  if (listParams && output.empty()) write(std::cout, ListingFormat::Text);
+  if (listParams) {
+    std::ofstream file = openOutput("--output", output);
+    write(file, ListingFormat::Text);
+  }
+  if (dumpParams) {
+    std::ofstream file = openOutput("--dump-params", "parameter_list.json");
+    write(file, ListingFormat::Json);
+  }
+}
+
+void CommandLine::requestListings() {
+  if (listInstances) settings.instanceListing = output;
+  if (listRegisters) settings.registerListing = output;
+  if (listMemory) settings.memoryListing = output;
+}
+
+void CommandLine::loadImages() {
+  for (const bool forAll : {false, true}) {
+    for (const auto& [instance, file, none] : applications) {
+      if (instance.empty() != forAll) continue;
+      requireFile(file, ": '" + file + "': application file not found");
+      forAll ? engine.loadApplicationAll(file) : engine.loadApplication(instance, file);
+    }
+  }
+  for (const bool forAll : {false, true}) {
+    for (const auto& [instance, file, place] : data) {
+      if (instance.empty() != forAll) continue;
+      requireFile(file, ": '" + file + "': data file not found");
+      forAll ? engine.loadDataAll(file, place) : engine.loadData(instance, file, place);
+    }
+  }
+}
+
+void CommandLine::startDebugServers() {
+  if (kumoServer && allowDebugPlugin) {
+    warn(": command line option --allow-debug-plugin ignored because --kumo-server option specified");
+    allowDebugPlugin = false;
+  }
+  engine.enableDebug(kumoServer, run, allowDebugPlugin);
+  engine.enableLogging(kumoLog);
+  engine.printPortNumber(printPortNumber);
+  sorelServer ? engine.startSorelServer() : engine.stopSorelServer();
+  engine.enableSorelLog(sorelLogLevel);
+  if (printPortNumber && !kumoServer && !sorelServer) {
+    warn(
+        ": command line option --print-port-number ignored because no --kumo-server or --sorel-server option "
+        "specified");
+  }
+}
+
+void CommandLine::settleLimits() {
+  if (settings.runTimeLimit > 0 && settings.runTimeLimit < settings.cpuTimeLimit) {
+    warn(": command line option --cpulimit is ignored because it is greater than --timelimit");
+    settings.cpuTimeLimit = -1;
+  }
+  const auto ignore = [&](auto& limit, Text option, Text reason) {
+    if (limit != 0)
+      warn(": command line option " + option + " ignored because " + reason + " option specified");
+    limit = 0;
+  };
+  if (kumoServer || sorelServer) {
+    const std::string server = kumoServer ? "--kumo-server" : "--sorel-server";
+    ignore(settings.cycleLimit, "--cyclelimit", server);
+    ignore(settings.simulatedTimeLimit, "--simlimit", server);
+  }
+  if (allowDebugPlugin) ignore(settings.simulatedTimeLimit, "--simlimit", "--allow-debug-plugin");
+}
+
+void scx_configure_from_args(const std::vector<std::string>& arguments, const std::string& trailer,
+                             ConsoleControl& console) {
+  CommandLine line(arguments.empty() ? "" : arguments[0], trailer, console);
+  ParsedOptions parsed;
+  try {
+    parsed = parseOptions(kOptions, std::span(arguments).subspan(arguments.empty() ? 0 : 1));
+  } catch (const OptionError& error) {
+    keepConsoleAtExit();  // a window that closes at once would take the message with it
+    line.warn(std::string(": ") + error.what());
+    std::cerr << "Try '" << line.program << " --help' for more information.\n";
+    throw ProgramEnd{EXIT_FAILURE};
+  }
+  for (const auto& [option, argument] : parsed.options) option->apply(line, argument);
+
+  const bool hasApplications = !line.applications.empty();
+  for (Text file : parsed.others) {
+    if (hasApplications) {
+      line.warn(": command line parameter '" + file +
+                "' is appended to parameters specified by option --application");
+    }
+    line.applications.push_back({"", file, ""});
+  }
+  line.loadPlugins();
+  line.setParameters();
+  line.listParameters();
+  line.requestListings();
+  line.loadImages();
+  line.startDebugServers();
+  line.settleLimits();
+  if (!line.disableAnalytics && !line.listInstances && !line.listRegisters && !line.listMemory) {
+    line.engine.doAnalytics();
+  }
+}
+
+}  // namespace scx

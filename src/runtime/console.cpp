@@ -1,0 +1,103 @@
+#include "runtime/console.h"
+
+#include <termios.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <system_error>
+
+namespace scx {
+namespace {
+
+constexpr int kSignals[] = {SIGINT, SIGQUIT, SIGTERM};
+constexpr char kEnd = -1;  // ends the watching thread
+
+// A signal handler may do next to nothing: it sends the event through a pipe to the watching thread.
+int eventPipe[2];
+std::atomic<int> eventCount;
+
+void handleSignals(void (*handler)(int)) {
+  struct sigaction action = {};
+  action.sa_handler = handler;
+  action.sa_flags = SA_RESTART;
+  for (const int signal : kSignals) sigaction(signal, &action, nullptr);
+}
+
+void sendEvent(int signal) {
+  const int former = errno;
+  const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
+  if (++eventCount == 2) handleSignals(SIG_DFL);  // a third one ends a process that hangs in its end
+  if (write(eventPipe[1], &event, 1) < 0) _exit(event);
+  errno = former;
+}
+
+char receiveEvent() {
+  char event = kEnd;
+  while (read(eventPipe[0], &event, 1) < 0 && errno == EINTR) {
+  }
+  return event;
+}
+
+}  // namespace
+
+ConsoleControl::ConsoleControl(std::function<void()> stop) : stop_(std::move(stop)) {
+  if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
+  eventCount = 0;
+  watcher_ = std::thread([this] { watch(); });
+  handleSignals(&sendEvent);
+}
+
+ConsoleControl::~ConsoleControl() {
+  handleSignals(SIG_DFL);
+  if (write(eventPipe[1], &kEnd, 1) == 1) watcher_.join();
+  for (const int end : eventPipe) close(end);
+}
+
+std::optional<int> ConsoleControl::exitCode() const {
+  const int event = firstEvent_;
+  return event < 0 ? std::nullopt : std::optional(event);
+}
+
+void ConsoleControl::watch() {
+  const char first = receiveEvent();
+  if (first == kEnd) return;
+  firstEvent_ = first;
+  say("\nStopping simulation...\n\n");
+  stop_();
+
+  const char second = receiveEvent();
+  if (second == kEnd) return;
+  if (second == 0) say("\nSimulation received Ctrl-C");
+  if (second == 1) say("\nSimulation received Ctrl-Break");
+  say("\nTerminating simulation...\n\n");
+  _exit(second);
+}
+
+// The thread that holds the stream may be the one that hangs.
+void ConsoleControl::say(const char* text) const {
+  const bool free = ftrylockfile(stdout) == 0;
+  if (free) std::fflush(stdout);
+  [[maybe_unused]] const auto written = quiet_ ? 0 : write(STDOUT_FILENO, text, std::strlen(text));
+  if (free) funlockfile(stdout);
+}
+
+void keepConsoleAtExit() {
+  const auto waitForKey = [] {
+    termios former;
+    if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
+    std::fputs("Press any key to continue . . .", stdout);
+    std::fflush(stdout);
+    termios single = former;
+    single.c_lflag &= ~(ICANON | ECHO);
+    tcsetattr(STDIN_FILENO, TCSANOW, &single);
+    std::getchar();
+    tcsetattr(STDIN_FILENO, TCSANOW, &former);
+  };
+  [[maybe_unused]] static const int registered = std::atexit(waitForKey);
+}
+
+}  // namespace scx

@@ -1,0 +1,13 @@
+// The first step of a simulation under SystemC.
+#pragma once
+
+#include <string>
+
+namespace scx {
+
+class scx_simcontrol_if;
+
+/// Settles the defaults of the environment, traces what it says, and creates the simulation engine.
+void scx_initialize(const std::string& identifier, scx_simcontrol_if& controller);
+
+}  // namespace scx

@@ -1,0 +1,151 @@
+// The program: builds the platform as its command line asks, runs it, and ends with its exit code.
+#include <algorithm>
+#include <cstdlib>
+#include <iostream>
+#include <memory>
+#include <string>
+#include <systemc>
+#include <tlm>
+#include <vector>
+
+#include "platform/top.h"
+#include "runtime/command_line.h"
+#include "runtime/console.h"
+#include "runtime/initialize.h"
+#include "runtime/platform_module.h"
+#include "runtime/report_handler.h"
+#include "runtime/sim_limit.h"
+#include "runtime/simcontroller.h"
+#include "runtime/simulation_engine.h"
+
+namespace {
+
+constexpr const char* kPlatform = "ZEP_KALU2_Ombra_DRX_710";
+constexpr double kTicksPerSecond = 1e8;  // of -Q and -M
+
+constexpr const char* kOwnOptions =
+    "-Q, --quantum N              Number of ticks to simulate per quantum (default to 10000)\n"
+    "-M, --min-sync-latency N     Number of ticks to simulate  before synchronizing. Events occurring\n"
+    "                             at a higher frequency than this are missed\n"
+    "                             (default to 100)\n"
+    "    --log FILE               Log all SystemC reports into given FILE\n"
+    "    --disable-model-exitcode Disables the retrieval of any exit code\n"
+    "                             potentially returned by the model or a plugin\n"
+    "    --version                Print version info\n";
+
+/// What must be known before there is an engine.
+struct StartupOptions {
+  double quantum = 10000;
+  double minSyncLatency = 100;
+  bool modelExitCode = true;
+  bool versionOnly = false;
+
+  /// Takes its options out of the command line.
+  explicit StartupOptions(std::vector<std::string>& arguments);
+};
+
+StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
+  std::vector<std::string> others(arguments.begin(), arguments.begin() + !arguments.empty());
+  for (size_t i = 1; i < arguments.size(); ++i) {
+    const std::string& word = arguments[i];
+    const size_t equals = word.find('=');
+    const std::string name = word.substr(0, equals);
+    const auto value = [&]() -> const std::string& {
+      static std::string text;
+      if (equals != std::string::npos) return text = word.substr(equals + 1);
+      if (++i < arguments.size()) return arguments[i];
+      std::cerr << arguments[0] << ": option '" << name << "' requires an argument\n";
+      throw scx::ProgramEnd{EXIT_FAILURE};
+    };
+    const auto ticks = [&] { return std::max(0, std::atoi(value().c_str())); };
+
+    if (name == "-Q" || name == "--quantum") {
+      quantum = ticks();
+    } else if (name == "-M" || name == "--min-sync-latency") {
+      minSyncLatency = ticks();
+    } else if (name == "--log") {
+      sc_core::sc_report_handler::set_log_file_name(value().c_str());
+      sc_core::sc_report_handler::suppress(sc_core::SC_DISPLAY);  // the forced display remains
+    } else if (word == "--disable-model-exitcode") {
+      modelExitCode = false;
+    } else if (word == "--version") {
+      unsetenv("QN_SCX_DISABLE_BANNER");
+      setenv("ZURN_DISABLE_ANALYTICS", "1", 1);
+      versionOnly = true;
+    } else {
+      others.push_back(word);
+    }
+  }
+  arguments = std::move(others);
+}
+
+/// Errors are shown and counted; they neither throw nor abort.
+void keepRunningAfterErrors() {
+  if (std::getenv("QN_SCX_DISABLE_NON_DEFAULT_SYSC_ACTIONS")) return;
+  for (const auto severity : {sc_core::SC_FATAL, sc_core::SC_ERROR}) {
+    const auto actions = sc_core::sc_report_handler::set_actions(severity, sc_core::SC_UNSPECIFIED);
+    sc_core::sc_report_handler::set_actions(severity, actions & ~(sc_core::SC_THROW | sc_core::SC_ABORT));
+  }
+}
+
+/// False when the step has ended with an exception.
+template <class Step>
+bool guarded(Step step) {
+  try {
+    step();
+    return true;
+  } catch (const std::exception& error) {
+    std::cerr << "ERROR: uncaught exception occured. Exception message follows:\n" << error.what() << "\n";
+  } catch (...) {
+    std::cerr << "ERROR: uncaught exception occured. Terminating program!\n";
+  }
+  return false;
+}
+
+/// A model can raise the exit code, but never hide an error.
+int exitCode(bool failed, bool modelExitCode) {
+  const auto& engine = scx::getSimulationEngine();
+  const bool errors = failed || sc_core::sc_report_handler::get_count(sc_core::SC_ERROR) ||
+                      sc_core::sc_report_handler::get_count(sc_core::SC_FATAL) || engine.getModelErrorCount();
+  int code = errors ? EXIT_FAILURE : EXIT_SUCCESS;
+  if (modelExitCode) {
+    for (const auto& record : engine.getModelExitRecords()) code = std::max(code, record.exitCode);
+  }
+  return std::min(code, 255);  // the host keeps 8 bits, and 256 would read as success
+}
+
+int simulate(const StartupOptions& startup, const std::vector<std::string>& arguments) {
+  const auto controller = scx::makeSimController();
+  scx::scx_initialize(kPlatform, *controller);
+  const std::unique_ptr<void, void (*)(void*)> engine(controller.get(),
+                                                      [](void*) { scx::SimulationEngine::destroy(); });
+  keepRunningAfterErrors();
+
+  auto module = std::make_unique<scx::PlatformModule>(kPlatform, platform::topType());
+  scx::ConsoleControl console([] { scx::getSimulationEngine().requestShutdown(); });
+  scx::scx_configure_from_args(arguments, kOwnOptions, console);
+
+  auto& scheduler = controller->get_scheduler();
+  tlm::tlm_global_quantum::instance().set({startup.quantum / kTicksPerSecond, sc_core::SC_SEC});
+  scheduler.setMinSyncLatency(kt::secondsToTicks(startup.minSyncLatency / kTicksPerSecond, scheduler));
+  const scx::SimLimit limit(*controller, scx::getSimulationEngine().settings.simulatedTimeLimit);
+
+  bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
+  good &= guarded([&] { module.reset(); });
+  return console.exitCode().value_or(exitCode(!good, startup.modelExitCode));
+}
+
+}  // namespace
+
+int sc_main(int argc, char* argv[]) {
+  setenv("QN_SCX_DISABLE_BANNER", "1", 1);
+  setenv("QUARNEL_DISABLE_TA", "1", 0);
+  sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
+  std::vector<std::string> arguments(argv, argv + argc);
+  try {
+    const StartupOptions startup(arguments);
+    return simulate(startup, arguments);
+  } catch (const scx::ProgramEnd& end) {
+    return end.status;
+  }
+}

@@ -1,0 +1,20 @@
+// The list of all parameters of the platform, for users to read or for tools.
+#pragma once
+
+#include <iosfwd>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "components/debug_records.h"
+
+namespace scx {
+
+enum class ListingFormat { Text, Json };
+
+/// Parameters in the order of their full names, each with its present value from `values`.
+void writeParameterList(std::ostream& out, ListingFormat format,
+                        const std::vector<eslapi::KUMOParameterInfo_t>& parameters,
+                        const std::map<std::string, std::string>& values);
+
+}  // namespace scx
