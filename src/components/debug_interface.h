@@ -91,6 +91,21 @@ class KUMODisassembler : public KUInterface {
   virtual KUMODisassemblerStatus GetInstructionType(const KUMOAddress_t& address, uint32_t& insn_type) = 0;
 };
 
+/// Answers a query for a page of a list: `write(i, record)` fills the record for the i-th of `count` entries.
+template <class Record, class Write>
+KUMOReturn_t copyPage(size_t count, uint32_t start, uint32_t desired, uint32_t* actual, Record* records,
+                      Write write) {
+  if (!actual || !records) return KUMO_STATUS_IllegalArgument;
+  *actual = 0;
+  for (size_t i = start; i < count && *actual < desired; ++i) write(i, records[(*actual)++]);
+  return KUMO_STATUS_OK;
+}
+template <class Record, class List>
+KUMOReturn_t copyPage(const List& list, uint32_t start, uint32_t desired, uint32_t* actual, Record* records) {
+  return copyPage(std::size(list), start, desired, actual, records,
+                  [&](size_t i, Record& out) { out = list[i]; });
+}
+
 /// The debug view of one component. A list is read in pages: from an index, at most the desired number of
 /// records, and the actual number comes back. What a view doesn't override, it doesn't support.
 class KUMO : public KUInterface {
