@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "components/debug_component.h"
 #include "framework/protocols.h"
 #include "framework/text.h"
 
@@ -64,6 +65,18 @@ ParameterValue::ParameterValue(Hex value)
     : number(value.number), text(formatText("0x%llX", static_cast<unsigned long long>(value.number))) {}
 
 uint32_t ParameterInfo::id() const { return parameterId(name); }
+
+eslapi::KUMOParameterInfo_t ParameterInfo::record() const {
+  return {.id = id(),
+          .name = name,
+          .dataType = static_cast<eslapi::KUMOParameterType_t>(kind),
+          .description = description,
+          .isRunTime = change == Change::AtRunTime,
+          .minValue = range.min,
+          .maxValue = range.max,
+          .defaultValue = defaultValue.number,
+          .defaultString = defaultValue.text};
+}
 
 ParameterValue ParameterInfo::clamp(ParameterValue value) const {
   if (kind != Kind::Integer || range.max < range.min) return value;
@@ -129,6 +142,17 @@ std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
   return all;
 }
 
+WroughtComponent::WroughtComponent(const Creation& creation)
+    : Component(creation.fullName, creation.context),
+      trace(nullptr, {relativeInstancePath(), creation.type.name, creation.type.version}),
+      type_(creation.type) {
+  bufferMessages();
+}
+
+WroughtComponent::~WroughtComponent() = default;
+
+std::unique_ptr<KUMOBase> WroughtComponent::makeDebugView() { return std::make_unique<ComponentKUMO>(*this); }
+
 std::string WroughtComponent::getProperty(const std::string& name) const {
   const std::pair<const char*, std::string> properties[] = {
       {"component_name", type_.name},
@@ -162,6 +186,8 @@ void WroughtComponent::build(const Params& params) {
   for (const Child& child : type_.children) buildChild(child, params.getChildParams(child.name));
   for (const Wire& wire : type_.wires) connect(wire);
   for (const AddressRange& range : type_.addressRanges) map(range);
+  debugView_ = makeDebugView();
+  registerKUMO("", debugView_.get());
   onBuilt();
 }
 

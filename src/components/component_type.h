@@ -43,9 +43,15 @@
 #include <vector>
 
 #include "framework/component.h"
+#include "trace/component_trace.h"
+
+namespace eslapi {
+struct KUMOParameterInfo_t;
+}
 
 namespace kt {
 
+class KUMOBase;
 struct ComponentType;
 struct PortRow;
 struct Child;
@@ -67,18 +73,22 @@ PortRow ownPort(std::string name, uint32_t count = 0);
 /// Parameters have their values, and ports and children are there, from `onBuilt` on.
 class WroughtComponent : public Component {
  public:
-  explicit WroughtComponent(const Creation& creation)
-      : Component(creation.fullName, creation.context), type_(creation.type) {
-    bufferMessages();
-  }
+  explicit WroughtComponent(const Creation& creation);
+  ~WroughtComponent() override;
 
   const ComponentType& componentType() const { return type_; }
   std::string getProperty(const std::string& name) const override;
+
+  ComponentTrace trace;
 
  protected:
   virtual void onBuilt() {}
   /// For what a table can't say; call it from `onBuilt`.
   void map(const AddressRange& range);
+  /// What debuggers see. It exists from `onBuilt` on; `makeDebugView` gives another one than the type
+  /// describes.
+  KUMOBase& debugView() { return *debugView_; }
+  virtual std::unique_ptr<KUMOBase> makeDebugView();
 
  private:
   friend struct ComponentType;
@@ -91,6 +101,7 @@ class WroughtComponent : public Component {
 
   const ComponentType& type_;
   std::vector<std::unique_ptr<Port>> ownPorts_;
+  std::unique_ptr<KUMOBase> debugView_;
 };
 
 // ---- Parameters
@@ -134,6 +145,8 @@ struct ParameterInfo {
   Change change = Change::AtStart;
 
   uint32_t id() const;
+  /// As debuggers and listings get it.
+  eslapi::KUMOParameterInfo_t record() const;
   /// The value that a text stands for, within the range.
   ParameterValue parse(const std::string& text) const;
   ParameterValue clamp(ParameterValue value) const;

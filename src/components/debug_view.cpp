@@ -49,7 +49,8 @@ KUMOReturn_t reply(std::string_view text, uint32_t maxLength, char* response) {
 
 }  // namespace
 
-KUMOBase::KUMOBase(std::string instanceName, Component* simulation) : instanceName_(std::move(instanceName)) {
+KUMOBase::KUMOBase(std::string instanceName, Component* simulation, ComponentTrace* trace)
+    : instanceName_(std::move(instanceName)), trace_(trace) {
   features.targetName = "KUMO";
   features.targetVersion = "1.0";
   executionControl.callbackModeChangeRun.addBinding([this] { changeMode(KUMO_EXECMODE_Run); });
@@ -63,22 +64,16 @@ KUMOBase::KUMOBase(std::string instanceName, Component* simulation) : instanceNa
 
 KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) {
   if (KUInterface* found = answerAs<KUMO>(this, ifName, minRev, actualRev)) return found;
-  if (!ifName) return nullptr;
+  if (!ifName || !trace_) return nullptr;
   const std::string_view wanted = ifName;
-  if (wanted == "kt.ComponentTrace" && minRev == 0) {
-    if (actualRev) *actualRev = 0;
-    return &trace;
-  }
-  if (wanted == ComponentTrace::name && minRev <= ComponentTrace::revision) {
-    return trace.ObtainInterface(ifName, minRev, actualRev);
-  }
-  if (wanted == ComponentTrace::name || (wanted == "SystemTraceInterface1" && minRev > 0)) {
+  if (wanted == "kt.ComponentTrace") return trace_->ObtainInterface(ComponentTrace::name, minRev, actualRev);
+  if (wanted == ComponentTrace::name && minRev > ComponentTrace::revision) {
     std::fprintf(stderr,
                  "Error: Newer revision '%u' of interface '%s' requested than available (%u).\n"
                  "You need a newer release of the model to work with this trace plugin.\n",
-                 minRev, ifName, wanted == ComponentTrace::name ? ComponentTrace::revision : 0);
+                 minRev, ifName, ComponentTrace::revision);
   }
-  return nullptr;
+  return wanted == ComponentTrace::name ? trace_->ObtainInterface(ifName, minRev, actualRev) : nullptr;
 }
 
 KUMOReturn_t KUMOBase::KUMOXfaceGetFeatures(KUMOTargetFeatures_t* out) {
@@ -406,7 +401,7 @@ KUMOReturn_t KUMOBase::serveRegisters(uint32_t count, KUMORegValue_t* values, ui
 
 KUMOReturn_t KUMOBase::KUMORegRead(uint32_t regCount, KUMORegValue_t* reg, uint32_t* numRegsRead,
                                    bool /*doSideEffects*/) {
-  return serveRegisters(regCount, reg, numRegsRead, [&](Register& target, KUMORegValue_t& value) {
+  return serveRegisters(regCount, reg, numRegsRead, [&](RegisterEntry& target, KUMORegValue_t& value) {
     if (value.attribute == KUMO_REG_WRITE_ONLY || value.attribute == KUMO_REG_WRITE_ONLY_RESTRICTED) {
       return KUMO_STATUS_PermissionDenied;
     }
@@ -430,7 +425,7 @@ KUMOReturn_t KUMOBase::KUMORegRead(uint32_t regCount, KUMORegValue_t* reg, uint3
 KUMOReturn_t KUMOBase::KUMORegWrite(uint32_t regCount, KUMORegValue_t* reg, uint32_t* numOfRegsWritten,
                                     bool /*doSideEffects*/) {
   const Status status =
-      serveRegisters(regCount, reg, numOfRegsWritten, [&](Register& target, KUMORegValue_t& value) {
+      serveRegisters(regCount, reg, numOfRegsWritten, [&](RegisterEntry& target, KUMORegValue_t& value) {
         const DebugRegister& declaration = target.declaration;
         if (declaration.attribute == KUMO_REG_READ_ONLY ||
             declaration.attribute == KUMO_REG_READ_ONLY_RESTRICTED) {

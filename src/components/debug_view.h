@@ -142,8 +142,10 @@ class KUMOBase : public eslapi::KUMO {
  public:
   using Status = eslapi::KUMOReturn_t;
 
-  /// `simulation` is the engine; without it the view can't run or stop anything.
-  explicit KUMOBase(std::string instanceName = {}, Component* simulation = nullptr);
+  /// `simulation` is the engine; without it the view can't run or stop anything. `trace` are the component's
+  /// sources.
+  explicit KUMOBase(std::string instanceName = {}, Component* simulation = nullptr,
+                    ComponentTrace* trace = nullptr);
 
   /// False, with a message, for a field of a register that doesn't exist.
   bool AddRegister(DebugRegister declaration);
@@ -190,7 +192,6 @@ class KUMOBase : public eslapi::KUMO {
   };
   CallbackObj callbacks;
 
-  ComponentTrace trace;
   KUMOExecutionControlProtocolWroughtTool executionControl;
 
   /// Tells debuggers to look again, unless the target runs.
@@ -307,7 +308,7 @@ class KUMOBase : public eslapi::KUMO {
   }
 
  private:
-  struct Register {
+  struct RegisterEntry {
     DebugRegister declaration;
     std::vector<uint32_t> fields;  // register numbers
     std::string text;              // of a text register: what is being read or written in pieces
@@ -342,7 +343,8 @@ class KUMOBase : public eslapi::KUMO {
   Status refresh(RefreshReason reason);
 
   const std::string instanceName_;
-  std::vector<Register> registers_;
+  ComponentTrace* const trace_;
+  std::vector<RegisterEntry> registers_;
   std::vector<Group> groups_;
   std::vector<DebugMemorySpace> spaces_;
   std::vector<DebugParameter> parameters_;

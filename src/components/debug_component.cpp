@@ -1,0 +1,73 @@
+#include "components/debug_component.h"
+
+#include "components/component_type.h"
+
+namespace kt {
+
+using namespace eslapi;
+
+namespace {
+
+DebugAccess accessTo(const Parameter& parameter, WroughtComponent& component) {
+  if (parameter.kind == ParameterInfo::Kind::Text) {
+    return {[&] { return parameter.get(component).text; },
+            [&](const std::string& text) { parameter.set(component, text); }};
+  }
+  return {[&] { return parameter.get(component).number; },
+          [&](int64_t number) { parameter.set(component, parameter.clamp(number)); }};
+}
+
+DebugAccess accessTo(const RegisterAccess& access, WroughtComponent& component) {
+  DebugAccess result([&] { return access.read(component); },
+                     [&](uint64_t value) { access.write(component, value); });
+  if (!access.read) result.read = nullptr;
+  if (!access.write) result.write = nullptr;
+  return result;
+}
+
+}  // namespace
+
+ComponentKUMO::ComponentKUMO(WroughtComponent& component)
+    : KUMOBase(component.getName(),
+               component.getContext() ? component.getContext()->getSimulationEngine() : nullptr,
+               &component.trace),
+      component_(component) {
+  const ComponentType& type = component.componentType();
+  features.targetName = type.name;
+  features.targetVersion = type.version;
+  for (const Parameter& parameter : type.parameters) {
+    AddParameter({parameter.record(), accessTo(parameter, component)});
+  }
+  for (const Register& row : type.registers) {
+    AddRegister({.name = row.name,
+                 .description = row.description,
+                 .id = row.offset,
+                 .bits = row.bits,
+                 .access = accessTo(row.access, component)});
+  }
+  // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
+  // far.
+  features.setExtendedFeaturesRegister(uint32_t(type.registers.size()));
+  AddRegister({.name = "ETFR",
+               .description = "Extended Target Features",
+               .id = type.registers.empty() ? 0u : 1u,
+               .bits = 0,
+               .access = {[] { return std::string(); }},
+               .groups = "ExtendedTargetFeatureRegisterGroup",
+               .display = KUMO_REGTYPE_STRING,
+               .attribute = KUMO_REG_READ_ONLY,
+               .hasSideEffects = true,
+               .inPseudoGroup = true});
+}
+
+KUMOReturn_t ComponentKUMO::getProperty(const std::string& name, std::string& value) {
+  value = component_.getProperty(name);
+  return KUMO_STATUS_OK;
+}
+
+KUMOReturn_t ComponentKUMO::execLoadApplicationDirect(const std::string& filename) {
+  component_.loadApplicationFile(filename);
+  return KUMO_STATUS_OK;
+}
+
+}  // namespace kt
