@@ -20,15 +20,6 @@ std::chrono::milliseconds stopPeriod() {
   return std::chrono::milliseconds(text ? std::max(1, std::atoi(text)) : 20);
 }
 
-// SystemC may have been stopped before, by the handling of an error.
-void stopSystemC() {
-  using sc_core::sc_report_handler;
-  auto former =
-      sc_report_handler::set_actions(sc_core::SC_ID_SIMULATION_STOP_CALLED_TWICE_, sc_core::SC_DO_NOTHING);
-  sc_core::sc_stop();
-  sc_report_handler::set_actions(sc_core::SC_ID_SIMULATION_STOP_CALLED_TWICE_, former);
-}
-
 class scx_simcontroller final : public scx_simcontrol_if {
  public:
   kt::v1_scheduler::SchedulerInterfaceForComponents& get_scheduler() override { return scheduler_; }
@@ -47,6 +38,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
   enum class Status { Running, Stopped, RunRequested, Shutdown };
 
   void pause();
+  void stopSystemC();
   void notifyAll(void (scx_simcallback_if::*notification)());
   void trace(const char* text) {
     reports_.info_at(scx_report_handler::kTrace, "scx_simcontroller", "%s", text);
@@ -66,7 +58,8 @@ class scx_simcontroller final : public scx_simcontrol_if {
   // can't miss each other.
   std::mutex mutex_;
   Status status_ = Status::Running;
-  bool runPending_ = false;  // a run came after the stop that is yet to be served
+  bool systemCStopped_ = false;  // it complains about a second time
+  bool runPending_ = false;      // a run came after the stop that is yet to be served
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -125,6 +118,10 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   trace("shutdown");
   stopSystemC();
   sc_core::wait(sc_core::SC_ZERO_TIME);  // the simulation ends here, and the caller takes no further step
+}
+
+void scx_simcontroller::stopSystemC() {
+  if (!std::exchange(systemCStopped_, true)) sc_core::sc_stop();
 }
 
 void scx_simcontroller::pause() {

@@ -286,7 +286,7 @@ void SimulationEngine::shutdown() {
   if (shutdownRequested_.exchange(true)) return;
   trace("shutdown()");
   if (platform_) platform_->interrupt();
-  controller_.shutdown();
+  if (connected_) controller_.shutdown();
 }
 
 void SimulationEngine::simShutdown() {
