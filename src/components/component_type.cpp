@@ -85,7 +85,8 @@ ParameterValue ParameterInfo::clamp(ParameterValue value) const {
 }
 
 ParameterValue ParameterInfo::parse(const std::string& text) const {
-  const Params::Entry entry = Params{{name, text}}[name];
+  const Params given{{name, text}};
+  const Params::Entry entry = given[name];
   switch (kind) {
     case Kind::Text:
       return text;

@@ -39,6 +39,7 @@ Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
 Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
+  if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction.address);
   if (row && row->access.write) row->access.write(device_, transaction.writtenData());
   return Tx_Result::OK;

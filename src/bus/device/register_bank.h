@@ -25,6 +25,7 @@ struct RegisterRules {
   uint32_t readSizes = 1 | 2 | 4;
   uint32_t writeSizes = 1 | 2 | 4;
   bool mustBeAligned = true;
+  bool writesAtWordsOnly = false;  // narrow writes, too, need a multiple of 4 as their address
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
 };

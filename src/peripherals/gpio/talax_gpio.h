@@ -1,0 +1,50 @@
+// Sixteen pins that software drives and reads, each with an interrupt.
+#pragma once
+
+#include <cstdint>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+/// A pin's interrupt follows its level, or is remembered from an edge until software clears it.
+class TALAX_GPIO final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  enum class Change { Set, Clear };
+  template <uint32_t TALAX_GPIO::*bits, Change change>
+  static kt::RegisterAccess maskRegister();
+  /// Bits of the pins that an address selects.
+  static kt::RegisterAccess pinWindow(uint32_t mask);
+
+  void onReset(int level) override;
+
+  void setInput(uint32_t pins);
+  uint32_t pins() const { return (input_ & ~outputEnable_) | (data_ & outputEnable_); }
+  void writeData(uint32_t value);
+  void writeDataOut(uint32_t value);
+  uint32_t interruptStatus() const;
+  void clearInterrupts(uint32_t value);
+  void updateInterrupt();
+
+  kt::Value GPIO_In;
+  tq::Bus tqbus;
+  kt::Value GPIO_Out;
+  kt::Signal GPIO_Intr;
+  kt::Value GPIO_MIS;
+  tq::RegisterBank registers_{*this, {.writesAtWordsOnly = true}};
+
+  uint32_t data_ = 0;
+  uint32_t dataOut_ = 0;
+  uint32_t outputEnable_ = 0;
+  uint32_t alternateFunction_ = 0;
+  uint32_t interruptEnable_ = 0;
+  uint32_t interruptOnEdge_ = 0;
+  uint32_t interruptPolarity_ = 0;  // 1: rising edges, but low levels
+  uint32_t edgesSeen_ = 0;
+  uint32_t input_ = 0;
+  uint32_t previousInput_ = 0;
+};

@@ -1,0 +1,21 @@
+// One signal that is asserted while any of sixteen is.
+#pragma once
+
+#include <array>
+
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+class OrGate final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  void onInit() override { asserted_ = 0; }
+  void setInput(uint32_t index, kt::Signal::State state);
+
+  kt::Signal output;
+  std::array<kt::Signal, 16> input;
+  uint32_t asserted_ = 0;  // a bit for each input
+};

@@ -1,0 +1,54 @@
+#include "peripherals/system_control/talax_sysctrl.h"
+
+#include "bus/bus_slave.h"
+#include "peripherals/talax_identification.h"
+
+template <uint32_t TALAX_SysCtrl::*value, kt::Signal TALAX_SysCtrl::*output>
+kt::RegisterAccess TALAX_SysCtrl::controlRegister() {
+  return {kt::RegisterAccess(value).read, [](kt::WroughtComponent& component, uint64_t written) {
+            auto& self = static_cast<TALAX_SysCtrl&>(component);
+            self.*value = static_cast<uint32_t>(written);
+            (self.*output).drive(self.*value != 0);
+          }};
+}
+
+const kt::ComponentType& TALAX_SysCtrl::type() {
+  using T = TALAX_SysCtrl;
+  static const kt::ComponentType type{
+      .name = "TALAX_SysCtrl",
+      .description = "Pexim-M Simple System Control",
+      .ports = {{"remap_out", &T::remap_out},
+                {"pmue_out", &T::pmue_out},
+                {"lockupreset_out", &T::lockupreset_out},
+                {"clk_in", &T::clk_in},
+                {"tqbus", &T::tqbus},
+                {"sysreset", &T::sysreset},
+                {"wdogreset", &T::wdogreset},
+                {"lockup", &T::lockup}},
+      .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+      .wires = {{"sysreset", &T::recordReset<SystemReset>},
+                {"wdogreset", &T::recordReset<WatchdogReset>},
+                {"lockup", &T::recordReset<Lockup>},
+                {"tqbus", "busslave.tqbus_s"},
+                {"busslave.device", &T::registers_}},
+      .registers =
+          {{0x00, "MEM_CTRL", controlRegister<&T::memoryControl_, &T::remap_out>(), "Memory Remap Control"},
+           {0x04, "PMU_CTRL", controlRegister<&T::powerControl_, &T::pmue_out>(), "PMU ENable Control"},
+           {0x08, "SYS_CTRL", controlRegister<&T::systemControl_, &T::lockupreset_out>(),
+            "Lockup Reset Control"},
+           {0x0C, "EMICTRL", &T::externalMemory_, "EMI Control Register"},
+           {0x10, "RESET", kt::readsWrites(&T::resetInfo_, &T::clearResetInfo), "Reset Value Control"}},
+      .unlistedRegisters = talaxIdentification(0x26),
+      .make = kt::make<T>};
+  return type;
+}
+
+void TALAX_SysCtrl::onInit() {
+  onReset(0);
+  memoryControl_ = 1;
+}
+
+void TALAX_SysCtrl::onReset(int level) {
+  memoryControl_ = powerControl_ = systemControl_ = externalMemory_ = 0;
+  if (level == 0) resetInfo_ = 0;  // software asks after a warm reset what caused it
+}

@@ -1,0 +1,45 @@
+// The board's switches for memory remapping, power management and lockup resets, and what caused a reset.
+#pragma once
+
+#include <cstdint>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+class TALAX_SysCtrl final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  enum ResetCause : uint32_t { SystemReset = 1, WatchdogReset = 2, Lockup = 4 };
+
+  void onInit() override;
+  void onReset(int level) override;
+
+  /// A register whose output is raised while it isn't 0.
+  template <uint32_t TALAX_SysCtrl::*value, kt::Signal TALAX_SysCtrl::*output>
+  static kt::RegisterAccess controlRegister();
+  template <ResetCause cause>
+  void recordReset(kt::Signal::State state) {
+    if (state == kt::Signal::State::Set) resetInfo_ |= cause;
+  }
+  void clearResetInfo(uint32_t value) { resetInfo_ &= ~value; }
+
+  kt::Signal remap_out;
+  kt::Signal pmue_out;
+  kt::Signal lockupreset_out;
+  kt::ClockSignal clk_in;
+  tq::Bus tqbus;
+  kt::Signal sysreset;
+  kt::Signal wdogreset;
+  kt::Signal lockup;
+  tq::RegisterBank registers_{*this, {.writesAtWordsOnly = true}};
+
+  uint32_t memoryControl_ = 0;
+  uint32_t powerControl_ = 0;
+  uint32_t systemControl_ = 0;
+  uint32_t externalMemory_ = 0;
+  uint32_t resetInfo_ = 0;
+};

@@ -1,0 +1,34 @@
+// Types the contents of a file to the target.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "peripherals/uart/text_watch.h"
+
+/// The file is typed as it stands. A line "##WaitForPrompt login: " isn't typed: the script goes on with the
+/// next line as soon as the target has printed "login: ". The "##" can be any other text.
+class SerialScript {
+ public:
+  /// Starts at the beginning of the file; false when it can't be read.
+  bool open(const std::string& path, std::string escapeSequence);
+  void close() { *this = {}; }
+  /// Whether there is more to come. If not, the serial line is free for others.
+  bool isActive() const { return awaitsPrompt_ || next_ < text_.size(); }
+  /// The next character; nothing while the script waits.
+  std::optional<uint8_t> read();
+  /// Each character that the target prints.
+  void watch(uint8_t printed);
+
+ private:
+  bool takeCommand();
+
+  std::string text_;
+  std::string escapeSequence_;
+  size_t next_ = 0;
+  bool atLineStart_ = true;
+  bool awaitsPrompt_ = false;
+  std::string prompt_;
+  TextWatch promptWatch_;
+};

@@ -1,0 +1,32 @@
+// Where the bus reaches the window: the picture's memory, the LEDs and the switches, and the board's
+// identity.
+#pragma once
+
+#include <cstdint>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+class KALU2_VGA final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  uint32_t readLeds() { return LEDS.getValue(); }
+  void writeLeds(uint32_t value) { LEDS.setValue(value); }
+  uint32_t readSwitches() { return DIP_switches.getValue(); }
+  uint32_t boardId() const { return 0x41040000 | variant_ << 20 | applicationNote_ << 4 | revision_; }
+
+  uint32_t applicationNote_ = 0;
+  uint32_t variant_ = 0;
+  uint32_t revision_ = 0;
+
+  tq::Bus tqbus;
+  tq::Bus leds;
+  tq::RegisterBank leds1{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  tq::Device VGA_memory;
+  kt::ValueState LEDS;
+  kt::ValueState DIP_switches;
+};
