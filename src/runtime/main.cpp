@@ -33,6 +33,9 @@ constexpr const char* kOwnOptions =
     "                             potentially returned by the model or a plugin\n"
     "    --version                Print version info\n";
 
+/// The user wants to see the target's output first. SystemC looks at this before it calls sc_main.
+[[maybe_unused]] const int withoutCopyrightMessage = setenv("SYSTEMC_DISABLE_COPYRIGHT_MESSAGE", "1", 0);
+
 /// What must be known before there is an engine.
 struct StartupOptions {
   double quantum = 10000;

@@ -121,7 +121,7 @@ void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
   if (std::getenv("QN_SCX_PRINT_VALIDATION_PLATFORM_BANNER"))
     std::cout << kt::validationBanner("RMX Target Model") << std::endl;
   else if (!std::getenv("QN_SCX_DISABLE_BANNER"))
-    std::cout << kt::versionBanner() << std::endl;
+    std::cout << "\n" << kt::versionBanner() << std::endl;
 
   for (const kt::DescribedInstance& instance : describeInstances(platform.type())) {
     eslapi::KUMOTargetInfo_t info;
@@ -237,8 +237,10 @@ void SimulationEngine::startRun() {
   if (debugEnabled_ && !runSimulation_) return;
   if (settings.cycleLimit == 0)
     controller_.run();
-  else if (!stepCycles(targets_, settings.cycleLimit))
+  else if (!stepCycles(targets_, settings.cycleLimit)) {
+    ++errorCount_;
     requestShutdown();
+  }
 }
 
 void SimulationEngine::resetAgain() {
