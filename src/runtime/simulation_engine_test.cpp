@@ -145,8 +145,9 @@ TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
       "# Instances:\n"
       "# Instance id: instance name (SW: y/n, component, type, version) : description\n" +
           line +
-          "# Instance  0: board.cpu0                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n"
-          "# Instance  1: board.cpu1                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n" +
+          "# Instance  0: board                            (SW: no ,Board,Peripheral,11.14.24) : Two cores\n"
+          "# Instance  1: board.cpu0                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n"
+          "# Instance  2: board.cpu1                       (SW: yes,Core,Core,11.14.24) : Runs nothing\n" +
           line);
   EXPECT_EQ(story.find("reset"), std::string::npos);
 }
