@@ -171,7 +171,9 @@ void Component::deliver(const Message& message) {
   } else if (auto* parent = dynamic_cast<Component*>(getParent())) {
     parent->sendMessage(message.text, message.level);
   } else {
-    std::cout << messagePrefix(static_cast<int>(message.level)) << message.text << std::endl;
+    const bool endsLine = message.text.ends_with('\n');
+    std::cout << messagePrefix(static_cast<int>(message.level)) << message.text << (endsLine ? "" : "\n")
+              << std::flush;
     if (message.level == MessageLevel::Fatal) std::abort();
   }
 }

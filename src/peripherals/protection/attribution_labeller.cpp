@@ -1,0 +1,94 @@
+#include "peripherals/protection/attribution_labeller.h"
+
+#include "bus/pieces.h"
+
+using tq::DataTransferRecord;
+using tq::TransactionAttributes;
+using tq::Tx_Result;
+
+namespace {
+
+void label(TransactionAttributes& attributes, const AttributedRegion& region) {
+  attributes.userFlags =
+      (attributes.userFlags & 1) | (region.isSecure() ? TransactionAttributes::kTargetSecure : 0);
+}
+
+}  // namespace
+
+const kt::ComponentType& LabellerIdauSecurity::type() {
+  static const kt::ComponentType type = describe(
+      {.name = "LabellerIdauSecurity",
+       .kind = "",
+       .ports = {kt::ownPort<tq::Bus>("idau"), kt::ownPort<kt::Value_64>("idau_invalidate_region")},
+       .children = {{"idau_busmaster", tq::BusMaster::type()}, {"remap_busmaster", tq::BusMaster::type()}},
+       .wires = {{"idau_busmaster.tqbus_m", "idau"},
+                 {"remap_busmaster.tqbus_m", "tqbus_m"},
+                 {&LabellerIdauSecurity::idauMaster_, "idau_busmaster.control"},
+                 {&LabellerIdauSecurity::remapMaster_, "remap_busmaster.control"},
+                 {"idau_invalidate_region", &LabellerIdauSecurity::invalidateRegion}},
+       .make = kt::make<LabellerIdauSecurity>},
+      {.mapper = "voreviraduziv"});
+  return type;
+}
+
+void LabellerIdauSecurity::onInit() {
+  idau_.reset(idauMaster_.createTransactionGenerator());
+  idau_->setBusMasterObserver(this);
+  remapTarget_.reset(remapMaster_.createRandomContextTransactionGenerator());
+}
+
+const AttributedRegion& LabellerIdauSecurity::regionOf(uint64_t address) {
+  const auto known = regions_.lower_bound(address);
+  if (known != regions_.end() && known->second.contains(address)) return known->second;
+  AttributedRegion region;
+  if (!idau_->readBurst(address & ~uint64_t{31}, &region, 3, 4) || !region.contains(address)) {
+    const tq::Range page = tq::Range::page(address);
+    region = {.first = page.first, .last = page.last};  // without an answer nothing is secure
+  }
+  return regions_[region.last] = region;
+}
+
+uint32_t LabellerIdauSecurity::remap(tq::RemapRequest& request) {
+  const AttributedRegion& region = regionOf(request.page());
+  if (region.contains(request.page() + 0xFFF)) {
+    label(request.attributes, region);
+  } else {
+    request.intermediary = this;
+  }
+  return tq::kPass;
+}
+
+template <class Send>
+Tx_Result LabellerIdauSecurity::inPieces(uint64_t address, DataTransferRecord& record,
+                                         TransactionAttributes attributes, Send send) {
+  if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
+  auto endOfRegion = [this](uint64_t address) { return regionOf(address).last; };
+  return tq::serveInPieces(address, record, endOfRegion, [&](uint64_t address, DataTransferRecord& piece) {
+    label(attributes, regionOf(address));
+    return send(attributes, address, piece);
+  });
+}
+
+Tx_Result LabellerIdauSecurity::read(uint64_t address, DataTransferRecord& record,
+                                     tq::Downstream& downstream) {
+  return inPieces(address, record, downstream.attributes(),
+                  [this](auto&&... piece) { return remapTarget_->read(piece...); });
+}
+
+Tx_Result LabellerIdauSecurity::write(uint64_t address, DataTransferRecord& record,
+                                      tq::Downstream& downstream) {
+  return inPieces(address, record, downstream.attributes(),
+                  [this](auto&&... piece) { return remapTarget_->write(piece...); });
+}
+
+void LabellerIdauSecurity::invalidateRegion(uint64_t range) {
+  invalidateRange({range >> 32, static_cast<uint32_t>(range)});
+}
+
+void LabellerIdauSecurity::invalidateRange(tq::Range addresses) {
+  std::erase_if(regions_, [&](const auto& entry) {
+    const AttributedRegion& region = entry.second;
+    return addresses.overlaps({region.first, region.last});
+  });
+  forgetRoutes();
+}

@@ -1,0 +1,40 @@
+// Labels accesses with the security of the address that they go to, as the attribution unit reports it.
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "bus/device/gate.h"
+#include "bus/masters/transaction_generator.h"
+#include "peripherals/protection/attributed_region.h"
+
+class LabellerIdauSecurity final : public tq::Gate,
+                                   private tq::BusMasterObserver,
+                                   private tq::RemapTransactionIntermediary {
+ public:
+  static const kt::ComponentType& type();
+  explicit LabellerIdauSecurity(const kt::Creation& creation) : Gate(creation) {}
+
+ private:
+  void onInit() override;
+
+  uint32_t remap(tq::RemapRequest& request) override;
+  const AttributedRegion& regionOf(uint64_t address);
+
+  // The way for pages that lie in several regions: each access is cut where the region ends.
+  tq::Tx_Result read(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
+  tq::Tx_Result write(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
+  template <class Send>
+  tq::Tx_Result inPieces(uint64_t address, tq::DataTransferRecord& record,
+                         tq::TransactionAttributes attributes, Send send);
+
+  /// The attribution unit tells a range that has changed, as its first and last address of 32 bits each.
+  void invalidateRegion(uint64_t range);
+  void invalidateRange(tq::Range addresses) override;
+
+  tq::TransactionMasterControl idauMaster_;
+  tq::TransactionMasterControl remapMaster_;
+  std::unique_ptr<tq::TransactionGenerator> idau_;
+  std::unique_ptr<tq::RandomContextTransactionGenerator> remapTarget_;
+  std::map<uint64_t, AttributedRegion> regions_;  // by their last address
+};
