@@ -1,0 +1,227 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "interrupts.h"
+
+namespace pexim {
+
+struct Instruction;
+
+/// One access of the core to what lies outside its own memories: naturally aligned, of 1, 2 or 4 bytes.
+struct Access {
+  enum class Kind : uint8_t { Fetch, Read, Write };
+  uint32_t address = 0;
+  uint8_t size = 4;
+  Kind kind = Kind::Read;
+  bool privileged = true;
+  bool exclusive = false;
+  uint32_t data = 0;  // as read, or to be written
+};
+
+enum class Outcome : uint8_t {
+  Done,
+  Fault,
+  ExclusiveFailed,  // an exclusive store after the reservation was lost
+  Abandoned,        // a reset came during the access
+};
+
+/// Host memory that stands for a range of target addresses until that range is invalidated.
+struct Window {
+  uint32_t first = 0;
+  uint32_t last = 0;
+  std::byte* host = nullptr;  // of `first`; null if there is no direct access
+  bool readable = false;
+  bool writable = false;
+};
+
+/// What lies around the core: the bus, and whoever serves its semihosting calls.
+class Surroundings {
+ public:
+  virtual Outcome transfer(Access& access) = 0;
+  /// The direct way to what `access` has just reached.
+  virtual Window window(const Access& access) = 0;
+  /// The target calls its host: the operation stands in a0, its parameter in a1, the answer goes to a0.
+  virtual void semihostingCall() = 0;
+
+ protected:
+  ~Surroundings() = default;
+};
+
+/// Why Core::run came back.
+enum class Stop : uint8_t {
+  Budget,      // the cycles are used up
+  Sleeping,    // it waits for an interrupt
+  Breakpoint,  // see Core::hit
+  Requested,   // Core::stop was called
+  Lockup,      // its trap handler traps without end; only a reset helps
+};
+
+/// An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code is
+/// decoded once, into blocks of operations that run from handler to handler; execute.cpp holds that part.
+class Core {
+ public:
+  static constexpr uint32_t memorySize = 4 << 20;
+
+  explicit Core(Surroundings& surroundings);
+  ~Core();
+  Core(const Core&) = delete;
+
+  void reset(uint32_t start);
+
+  /// Runs for `cycles` and to the end of the straight piece of code in which they end, one cycle an instruction.
+  Stop run(int64_t cycles);
+  /// Runs one instruction, or the first one of an interrupt's handler.
+  Stop step();
+  /// Lets run() return before the next instruction. Not for other threads.
+  void stop() { stopRequested = leave = true; }
+
+  /// Lets time pass without instructions.
+  void idle(uint64_t cycles);
+  /// How many cycles of sleep the timer allows; the largest number if it won't wake the core.
+  uint64_t cyclesToTimer() const;
+  /// True if an interrupt that is pending ends a sleep.
+  bool awake() const;
+
+  uint64_t cycles() const { return sliceEnd - remaining; }
+  uint64_t instructions() const { return cycles() - idleCycles; }
+
+  void setInterrupt(int number, bool asserted);
+  void setNonMaskableInterrupt(bool asserted);
+
+  /// The core's own memory at an address, or null if not all `size` bytes lie in it.
+  std::byte* localMemory(uint32_t address, uint32_t size);
+  /// Forgets the direct ways into a range and the code decoded from it, before the next instruction.
+  void invalidate(uint32_t first, uint32_t last);
+
+  /// What the registers of the core-local interruptor and the interrupt controller hold, without side effects.
+  bool peekInterrupts(uint32_t address, uint32_t& value) const;
+
+  bool readControlRegister(uint32_t number, uint32_t& value) const;
+  bool writeControlRegister(uint32_t number, uint32_t value);
+  bool isPrivileged() const { return privileged; }
+
+  // Breakpoints. Code stops before the instruction, data after the access.
+  struct Watchpoint {
+    uint32_t first, last;
+    bool onRead, onWrite;
+    bool operator==(const Watchpoint&) const = default;
+  };
+  struct Hit {
+    uint32_t address;
+    enum class Kind : uint8_t { Code, Read, Write } kind;
+  };
+  void setBreakpoint(uint32_t address, bool set);
+  void addWatchpoint(const Watchpoint& watchpoint);
+  void removeWatchpoint(const Watchpoint& watchpoint);
+  const Hit& hit() const { return lastHit; }
+
+  /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
+  std::array<uint32_t, 33> x{};
+  uint32_t pc = 0;
+
+  struct Op;
+  struct Context;
+
+ private:
+  friend struct Execute;
+
+  // Cause numbers of the architecture.
+  enum class Cause : uint32_t {
+    FetchFault = 1,
+    IllegalInstruction = 2,
+    Breakpoint = 3,
+    MisalignedLoad = 4,
+    LoadFault = 5,
+    MisalignedStore = 6,
+    StoreFault = 7,
+    UserCall = 8,
+    MachineCall = 11,
+    NonMaskable = 0x80000010,
+  };
+
+  void trap(Cause cause, uint32_t value);
+  void enterHandler(uint32_t cause, uint32_t value);
+  void takeInterrupt();
+  uint32_t pendingInterrupts() const;
+  uint64_t time() const { return cycles() + timeOffset; }
+  void chooseContext();
+
+  // Instructions off the fast path. False: the instruction trapped or jumped, or a reset came; `pc` is where to go on.
+  bool loadOrStore(const Op& op);
+  bool atomic(const Op& op);
+  bool system(const Op& op);
+  bool accessControlRegister(const Op& op);
+  bool illegal();
+  bool breakpointInstruction(const Op& op);
+
+  // Memory. Faults trap with the cause that the caller names.
+  Outcome transfer(Access& access);
+  bool transferOrTrap(Access& access, Cause onFault);
+  bool accessInterrupts(Access& access);
+  void openPage(const Access& access, const Window& window);
+  void checkWatchpoints(const Access& access);
+  void stopAtBreakpoint();
+
+  // Decoded code.
+  bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
+  const Op* findBlock(uint32_t address);
+  int decode(uint32_t address, int limit, Op* to, bool& lasting);
+  void forgetCode();
+  void enter(const Op* op, int64_t budget);
+  Stop reasonToStop();
+
+  Surroundings& surroundings;
+  std::vector<std::byte> codeMemory = std::vector<std::byte>(memorySize);
+  std::vector<std::byte> dataMemory = std::vector<std::byte>(memorySize);
+  LocalInterruptor local;
+  InterruptController controller;
+
+  bool privileged = true;
+  uint32_t mstatus = 0, mie = 0, mtvec = 0, mscratch = 0, mepc = 0, mcause = 0, mtval = 0, mcounteren = 0;
+  bool nonMaskable = false;
+  bool sleeping = false;
+  uint32_t reservation = 1;  // the word of the last load-reserved; 1 is none
+  int repeatedTraps = 0;
+  uint32_t lastTrap = 1;
+
+  // Time. The cycle count is `sliceEnd - remaining`, kept right whenever code outside execute.cpp runs.
+  uint64_t sliceEnd = 0;
+  int64_t remaining = 0;
+  uint64_t idleCycles = 0;
+  uint64_t cycleOffset = 0, instructionOffset = 0, timeOffset = 0;
+
+  // Why to leave the fast path before the next instruction: `leave`, and then one of the others.
+  bool leave = false;
+  bool stopRequested = false;
+  bool codeIsStale = false;
+  bool lockedUp = false;
+  bool hitBreakpoint = false;
+  bool wasReset = false;
+
+  Hit lastHit{};
+  uint32_t passBreakpointAt = 1;  // the instruction that run() stopped at and now has to run
+  std::set<uint32_t> breakpoints;
+  std::vector<Watchpoint> watchpoints;
+
+  struct Free {
+    void operator()(void* memory) const { std::free(memory); }
+  };
+  std::array<std::unique_ptr<Context, Free>, 3> contexts;
+  Context* context = nullptr;
+  std::set<uint32_t> openPages;  // numbers of the pages that a context has a host address for
+  std::set<uint32_t> codePages;  // numbers of the pages that code was decoded from
+  std::unordered_map<uint32_t, const Op*> blocks;  // by address, which is odd for machine mode
+  std::unique_ptr<Op[]> ops;
+  size_t opsUsed = 0;
+};
+
+}  // namespace pexim

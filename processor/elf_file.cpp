@@ -1,0 +1,87 @@
+#include "elf_file.h"
+
+#include <elf.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+namespace pexim {
+namespace {
+
+std::string hex(uint32_t value) {
+  char text[12];
+  std::snprintf(text, sizeof text, "0x%08x", value);
+  return text;
+}
+
+/// The bytes of a file, from which only whole records that lie in it can be taken.
+class Image {
+ public:
+  explicit Image(const std::string& path) : path(path) {
+    std::ifstream file(path, std::ios::binary);
+    bytes.assign(std::istreambuf_iterator<char>(file), {});
+    if (!file.is_open() || file.bad()) fail("can't be read");
+  }
+
+  [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error("'" + path + "' " + what); }
+
+  std::span<const std::byte> part(uint64_t offset, uint64_t size) const {
+    if (offset > bytes.size() || size > bytes.size() - offset) fail("is truncated");
+    return std::as_bytes(std::span(bytes)).subspan(offset, size);
+  }
+
+  template <typename Record>
+  Record record(uint64_t offset) const {
+    Record record;
+    std::memcpy(&record, part(offset, sizeof record).data(), sizeof record);
+    return record;
+  }
+
+  bool isElf() const { return bytes.size() >= SELFMAG && std::memcmp(bytes.data(), ELFMAG, SELFMAG) == 0; }
+
+ private:
+  std::string path;
+  std::vector<char> bytes;
+};
+
+}  // namespace
+
+bool looksLikeElf(const std::string& path) {
+  char magic[SELFMAG] = {};
+  std::ifstream(path, std::ios::binary).read(magic, sizeof magic);
+  return std::memcmp(magic, ELFMAG, SELFMAG) == 0;
+}
+
+Program readElf(const std::string& path) {
+  const Image image(path);
+  if (!image.isElf()) image.fail("is no ELF file");
+  const auto header = image.record<Elf32_Ehdr>(0);
+  if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB || header.e_machine != EM_RISCV)
+    image.fail("is not for this processor: it needs a little-endian 32-bit RISC-V program");
+  if (header.e_type != ET_EXEC) image.fail("is no linked program");
+  if (header.e_phentsize != sizeof(Elf32_Phdr)) image.fail("has a program header of an unknown size");
+
+  Program program{.segments = {}, .entry = header.e_entry};
+  for (int i = 0; i < header.e_phnum; ++i) {
+    const auto segment = image.record<Elf32_Phdr>(header.e_phoff + sizeof(Elf32_Phdr) * i);
+    if (segment.p_type != PT_LOAD || segment.p_filesz == 0) continue;
+    if (segment.p_filesz - 1 > ~segment.p_paddr) image.fail("has a segment that passes the end of memory");
+    const auto data = image.part(segment.p_offset, segment.p_filesz);
+    program.segments.push_back({segment.p_paddr, {data.begin(), data.end()}});
+  }
+  if (program.segments.empty()) image.fail("holds nothing to load");
+
+  std::sort(program.segments.begin(), program.segments.end(),
+            [](const auto& a, const auto& b) { return a.address < b.address; });
+  for (size_t i = 1; i < program.segments.size(); ++i) {
+    const Program::Segment& before = program.segments[i - 1];
+    if (program.segments[i].address - before.address < before.data.size())
+      image.fail("has segments that overlap at " + hex(program.segments[i].address));
+  }
+  return program;
+}
+
+}  // namespace pexim

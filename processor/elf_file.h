@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace pexim {
+
+/// A program for this processor, read from an ELF file.
+struct Program {
+  struct Segment {
+    uint32_t address;             // physical: where the image stores it
+    std::vector<std::byte> data;  // what follows it in memory up to its size there is for the start-up code to clear
+  };
+  std::vector<Segment> segments;
+  uint32_t entry = 0;
+};
+
+/// True if the file starts like an ELF file of any kind.
+bool looksLikeElf(const std::string& path);
+
+/// Reads and checks a file. Throws std::runtime_error with the file's name and what is wrong with it.
+Program readElf(const std::string& path);
+
+}  // namespace pexim

@@ -1,0 +1,233 @@
+// The fast path: a handler for each operation, and for each pair of frequent ones. A handler ends with a call of the
+// next one, which the compiler turns into a jump, so the state stays in registers: the core, the operation, the
+// cycles that remain (counted at taken jumps only), and the context with its table of host pages. Whatever isn't
+// plain computation or plain memory leaves for a function of the core.
+
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+#include "operations.h"
+
+namespace pexim {
+
+using Op = Core::Op;
+using Context = Core::Context;
+using enum Operation;
+
+namespace {
+
+template <Operation o>
+constexpr auto unitOf() {
+  if constexpr (o == lb) return int8_t{};
+  if constexpr (o == lbu || o == sb) return uint8_t{};
+  if constexpr (o == lh) return int16_t{};
+  if constexpr (o == lhu || o == sh) return uint16_t{};
+  if constexpr (o == lw || o == sw) return uint32_t{};
+}
+
+template <Operation o>
+uint32_t compute(uint32_t a, uint32_t b) {
+  const auto signedA = static_cast<int32_t>(a), signedB = static_cast<int32_t>(b);
+  const bool overflows = a == 0x80000000 && signedB == -1;
+  switch (o) {
+    case addi:
+    case add: return a + b;
+    case sub: return a - b;
+    case slti:
+    case slt: return signedA < signedB;
+    case sltiu:
+    case sltu: return a < b;
+    case xori:
+    case xor_: return a ^ b;
+    case ori:
+    case or_: return a | b;
+    case andi:
+    case and_: return a & b;
+    case slli:
+    case sll: return a << (b & 31);
+    case srli:
+    case srl: return a >> (b & 31);
+    case srai:
+    case sra: return signedA >> (b & 31);
+    case mul: return a * b;
+    case mulh: return (int64_t{signedA} * signedB) >> 32;
+    case mulhsu: return (int64_t{signedA} * int64_t{b}) >> 32;
+    case mulhu: return (uint64_t{a} * b) >> 32;
+    case div: return b == 0 ? ~0u : overflows ? a : signedA / signedB;
+    case divu: return b == 0 ? ~0u : a / b;
+    case rem: return b == 0 ? a : overflows ? 0 : signedA % signedB;
+    case remu: return b == 0 ? a : a % b;
+    default: return 0;
+  }
+}
+
+template <Operation o>
+bool compare(uint32_t a, uint32_t b) {
+  switch (o) {
+    case beq: return a == b;
+    case bne: return a != b;
+    case blt: return static_cast<int32_t>(a) < static_cast<int32_t>(b);
+    case bge: return static_cast<int32_t>(a) >= static_cast<int32_t>(b);
+    case bltu: return a < b;
+    default: return a >= b;
+  }
+}
+
+}  // namespace
+
+struct Execute {
+  static void next(Core& core, const Op* op, int64_t remaining, Context& context) {
+    return op->handler(core, op, remaining, context);
+  }
+
+  /// Ends the run of handlers.
+  static void leave(Core& core, uint32_t pc, int64_t remaining) {
+    core.pc = pc;
+    core.remaining = remaining;
+  }
+
+  /// Runs an operation through a function of the core, which sees the program counter and the time as they are.
+  template <bool (Core::*function)(const Op&)>
+  [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
+    leave(core, op->pc, remaining - (op->position - 1));
+    if (!(core.*function)(*op)) {
+      --core.remaining;
+      return;
+    }
+    if (core.leave) return leave(core, op->pc + op->length, remaining - op->position);
+    return next(core, op + 1, remaining, context);
+  }
+
+  static void jump(Core& core, const Op* op, int64_t remaining, Context& context) {
+    remaining -= op->position;
+    const Op* target = op->target;
+    if (!target || remaining <= 0) [[unlikely]] return firstJump(core, op, remaining, context);
+    return next(core, target, remaining, context);
+  }
+
+  [[gnu::noinline]] static void firstJump(Core& core, const Op* op, int64_t remaining, Context& context) {
+    leave(core, op->immediate, remaining);
+    if (remaining <= 0) return;
+    const Op* target = core.findBlock(op->immediate);
+    if (!target) return;
+    const_cast<Op*>(op)->target = target;
+    return next(core, target, remaining, context);
+  }
+
+  /// Runs a computation or a memory access; false if the access needs more than a host pointer. With `chained`, the
+  /// first operand is `result`, which the operation before has just computed.
+  template <Operation o, bool chained>
+  [[gnu::always_inline]] static bool simple(Core& core, const Op* op, Context& context, uint32_t& result) {
+    const uint32_t first = chained ? result : core.x[op->rs1];
+    if constexpr (o == lui) {
+      core.x[op->rd] = result = op->immediate;
+    } else if constexpr (isComputation(o)) {
+      core.x[op->rd] = result = compute<o>(first, isImmediate(o) ? op->immediate : core.x[op->rs2]);
+    } else {
+      using Unit = decltype(unitOf<o>());
+      const uint32_t address = first + op->immediate;
+      const Context::Page& page = context.pages[address >> Context::pageBits];
+      const uintptr_t host = isLoad(o) ? page.read : page.write;
+      if (!host || address % sizeof(Unit)) [[unlikely]] return false;
+      Unit unit;
+      if constexpr (isLoad(o)) {
+        std::memcpy(&unit, reinterpret_cast<const void*>(host + address), sizeof unit);
+        core.x[op->rd] = result = unit;
+      } else {
+        unit = core.x[op->rs2];
+        std::memcpy(reinterpret_cast<void*>(host + address), &unit, sizeof unit);
+      }
+    }
+    return true;
+  }
+
+  /// Runs an operation and goes on to the next.
+  template <Operation o, bool chained>
+  [[gnu::always_inline]] static void last(Core& core, const Op* op, int64_t remaining, Context& context,
+                                          uint32_t result) {
+    const uint32_t first = chained ? result : core.x[op->rs1];
+    if constexpr (isBranch(o)) {
+      if (compare<o>(first, core.x[op->rs2])) return jump(core, op, remaining, context);
+    } else if constexpr (o == jal) {
+      core.x[op->rd] = op->pc + op->length;
+      return jump(core, op, remaining, context);
+    } else if constexpr (o == jalr) {
+      const uint32_t target = (first + op->immediate) & ~1u;
+      core.x[op->rd] = op->pc + op->length;
+      remaining -= op->position;
+      const Context::JumpTarget& known = context.jump(target);
+      if (known.pc != target || remaining <= 0) [[unlikely]] return leave(core, target, remaining);
+      return next(core, known.op, remaining, context);
+    } else {
+      if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
+        return outside<&Core::loadOrStore>(core, op, remaining, context);
+    }
+    return next(core, op + 1, remaining, context);
+  }
+
+  template <Operation o>
+  static void one(Core& core, const Op* op, int64_t remaining, Context& context) {
+    if constexpr (isComputation(o) || isLoad(o) || isStore(o) || isBranch(o) || o == jal || o == jalr)
+      return last<o, false>(core, op, remaining, context, 0);
+    else if constexpr (isAtomic(o))
+      return outside<&Core::atomic>(core, op, remaining, context);
+    else
+      return outside<&Core::system>(core, op, remaining, context);
+  }
+
+  template <Operation o, Operation then, bool chained>
+  static void two(Core& core, const Op* op, int64_t remaining, Context& context) {
+    uint32_t result = 0;
+    if (!simple<o, false>(core, op, context, result)) [[unlikely]]
+      return outside<&Core::loadOrStore>(core, op, remaining, context);
+    return last<then, chained>(core, op + 1, remaining, context, result);
+  }
+};
+
+namespace {
+
+// The operations that get a handler of their own with each other.
+constexpr Operation leading[] = {addi, xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu, sltiu,
+                                 xor_, or_,  and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
+constexpr Operation following[] = {addi, xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu, sltiu, xor_, or_,
+                                   and_, mul,  lb,  lw,   lbu,  lhu,  sb,   sh,  sw,  beq, bne, blt,  bge,   bltu, bgeu,
+                                   jal,  jalr};
+constexpr size_t followers = std::size(following);
+
+constexpr auto ones = []<int... i>(std::integer_sequence<int, i...>) {
+  return std::array{&Execute::one<Operation{i}>...};
+}(std::make_integer_sequence<int, operationCount>());
+
+template <bool chained>
+constexpr auto twos = []<size_t... i>(std::index_sequence<i...>) {
+  return std::array{&Execute::two<leading[i / followers], following[i % followers], chained>...};
+}(std::make_index_sequence<std::size(leading) * followers>());
+
+/// An operation's index in a list, or -1.
+template <size_t n>
+int indexIn(const Operation (&list)[n], Operation operation) {
+  for (size_t i = 0; i < n; ++i)
+    if (list[i] == operation) return i;
+  return -1;
+}
+
+bool commutes(Operation o) {
+  return o == add || o == xor_ || o == or_ || o == and_ || o == mul || o == beq || o == bne;
+}
+
+}  // namespace
+
+void chooseHandlers(Op* first, Op* end) {
+  for (Op* op = first; op != end; ++op) op->handler = ones[static_cast<int>(op->operation)];
+  for (Op* op = first; op + 1 < end; ++op) {
+    const int index = indexIn(leading, op->operation), next = indexIn(following, op[1].operation);
+    if (index < 0 || next < 0) continue;
+    const bool computes = !isStore(op->operation) && op->rd < 32;
+    if (computes && commutes(op[1].operation) && op[1].rs2 == op->rd) std::swap(op[1].rs1, op[1].rs2);
+    const bool chained = computes && op[1].rs1 == op->rd;
+    op->handler = (chained ? twos<true> : twos<false>)[index * followers + next];
+  }
+}
+
+}  // namespace pexim

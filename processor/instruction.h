@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace pexim {
+
+/// Every instruction of RV32IMAC with Zicsr and Zifencei, in the order of the table in instruction.cpp.
+enum class Operation : uint8_t {
+  // clang-format off
+  addi, slti, sltiu, xori, ori, andi, slli, srli, srai, lui, auipc,
+  add, sub, sll, slt, sltu, xor_, srl, sra, or_, and_, mul, mulh, mulhsu, mulhu, div, divu, rem, remu,
+  lb, lh, lw, lbu, lhu, sb, sh, sw,
+  beq, bne, blt, bge, bltu, bgeu, jal, jalr,
+  fence, fence_i, ecall, ebreak, mret, wfi, csrrw, csrrs, csrrc, csrrwi, csrrsi, csrrci,
+  lr_w, sc_w, amoswap_w, amoadd_w, amoxor_w, amoand_w, amoor_w, amomin_w, amomax_w, amominu_w, amomaxu_w,
+  illegal
+  // clang-format on
+};
+inline constexpr int operationCount = static_cast<int>(Operation::illegal) + 1;
+
+/// One decoded instruction. A compressed one is decoded as the full one that it stands for.
+struct Instruction {
+  Operation operation = Operation::illegal;
+  uint8_t rd = 0;
+  uint8_t rs1 = 0;
+  uint8_t rs2 = 0;
+  uint8_t length = 4;     // in bytes
+  int32_t immediate = 0;  // the shift amount or the number of the control register, where there is one
+};
+
+/// Decodes the instruction that starts with the low bits of `word`; the high half counts only if bits 1:0 are 3.
+Instruction decode(uint32_t word);
+
+/// The assembler text of an instruction at `pc`.
+std::string disassemble(uint32_t word, uint32_t pc);
+
+/// The name of a register in the calling convention, "zero" to "t6".
+const char* registerName(int number);
+
+/// The name of a control and status register, or null.
+const char* controlRegisterName(uint32_t number);
+
+}  // namespace pexim

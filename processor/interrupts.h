@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+
+namespace pexim {
+
+/// The core-local interruptor: the software interrupt and the timer's compare value. The time itself is the core's.
+class LocalInterruptor {
+ public:
+  static constexpr uint32_t base = 0x02000000, size = 0x10000;
+
+  void reset() { *this = {}; }
+  uint32_t read(uint32_t offset, uint64_t time) const;
+  /// `time` is changed if the target sets it.
+  void write(uint32_t offset, uint32_t value, uint64_t& time);
+
+  bool software = false;
+  uint64_t compare = ~uint64_t{0};
+};
+
+/// The platform-level interrupt controller: 128 lines, as its sources 1 to 128, for one context.
+class InterruptController {
+ public:
+  static constexpr uint32_t base = 0x0c000000, size = 0x04000000;
+  static constexpr int lines = 128;
+
+  /// Forgets the settings and what is claimed; the lines keep their state.
+  void reset();
+  void setLine(int line, bool asserted);
+
+  /// Reading the claim register claims the interrupt unless the reader only peeks.
+  uint32_t read(uint32_t offset);
+  uint32_t peek(uint32_t offset) const;
+  void write(uint32_t offset, uint32_t value);
+
+  bool requests() const { return priority[best] > threshold; }
+
+ private:
+  void chooseBest();
+
+  using Sources = std::bitset<lines + 1>;
+  Sources asserted, pending, claimed, enabled;
+  std::array<uint8_t, lines + 1> priority{};
+  uint8_t threshold = 0;
+  int best = 0;  // the source to claim next; 0, whose priority is 0, for none
+};
+
+}  // namespace pexim

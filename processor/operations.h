@@ -1,0 +1,52 @@
+#pragma once
+
+#include "core.h"
+#include "instruction.h"
+
+namespace pexim {
+
+/// What a part of the target sees of its memory: the modes in which code runs and data is accessed.
+struct Core::Context {
+  struct Page {
+    uintptr_t read, write;  // the page's host address less its target address, or 0
+  };
+  struct JumpTarget {
+    uint32_t pc;  // odd if there is none
+    const Op* op;
+  };
+  static constexpr uint32_t pageBits = 12, pageSize = 1 << pageBits;
+  static constexpr size_t rememberedJumps = 4096;
+
+  JumpTarget& jump(uint32_t pc) { return jumps[(pc >> 1) % rememberedJumps]; }
+
+  bool codePrivileged, dataPrivileged;
+  JumpTarget jumps[rememberedJumps];
+  Page pages[1 << (32 - pageBits)];  // touched only where the target goes
+};
+
+/// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes on to
+/// the handler of the one after.
+struct Core::Op {
+  using Handler = void (*)(Core&, const Op*, int64_t remaining, Context&);
+
+  Handler handler;
+  const Op* target;    // of a jump, once it was taken
+  int32_t immediate;   // of a jump: the address of its target
+  uint32_t pc;
+  uint16_t position;   // counted from the start of the block, which is 1
+  uint8_t rd, rs1, rs2;
+  uint8_t length;
+  Operation operation;
+};
+
+/// Gives the operations of a block their handlers.
+void chooseHandlers(Core::Op* first, Core::Op* end);
+
+constexpr bool isImmediate(Operation o) { return o <= Operation::srai; }
+constexpr bool isComputation(Operation o) { return o <= Operation::remu; }
+constexpr bool isLoad(Operation o) { return o >= Operation::lb && o <= Operation::lhu; }
+constexpr bool isStore(Operation o) { return o >= Operation::sb && o <= Operation::sw; }
+constexpr bool isBranch(Operation o) { return o >= Operation::beq && o <= Operation::bgeu; }
+constexpr bool isAtomic(Operation o) { return o >= Operation::lr_w && o <= Operation::amomaxu_w; }
+
+}  // namespace pexim
