@@ -276,6 +276,35 @@ bool Core::transferOrTrap(Access& access, Cause onFault) {
   return true;
 }
 
+bool Core::readMemory(uint32_t address, std::span<std::byte> to) {
+  if (const std::byte* memory = localMemory(address, to.size())) {
+    std::copy_n(memory, to.size(), to.begin());
+    return true;
+  }
+  for (std::byte& byte : to) {
+    Access access{.address = address++, .size = 1, .privileged = context->dataPrivileged};
+    if (transfer(access) != Outcome::Done) return false;
+    byte = static_cast<std::byte>(access.data);
+  }
+  return true;
+}
+
+bool Core::writeMemory(uint32_t address, std::span<const std::byte> from) {
+  if (std::byte* memory = localMemory(address, from.size())) {
+    std::copy(from.begin(), from.end(), memory);
+    return true;
+  }
+  for (const std::byte byte : from) {
+    Access access{.address = address++,
+                  .size = 1,
+                  .kind = Access::Kind::Write,
+                  .privileged = context->dataPrivileged,
+                  .data = std::to_integer<uint32_t>(byte)};
+    if (transfer(access) != Outcome::Done) return false;
+  }
+  return true;
+}
+
 // Instructions off the fast path.
 
 bool Core::loadOrStore(const Op& op) {
@@ -285,11 +314,16 @@ bool Core::loadOrStore(const Op& op) {
   switch (op.operation) {
     case Operation::lb:
     case Operation::lbu:
-    case Operation::sb: access.size = 1; break;
+    case Operation::sb:
+      access.size = 1;
+      break;
     case Operation::lh:
     case Operation::lhu:
-    case Operation::sh: access.size = 2; break;
-    default: break;
+    case Operation::sh:
+      access.size = 2;
+      break;
+    default:
+      break;
   }
   if (access.address % access.size) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
@@ -297,12 +331,23 @@ bool Core::loadOrStore(const Op& op) {
   }
   if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
   switch (op.operation) {
-    case Operation::lb: x[op.rd] = static_cast<int8_t>(access.data); break;
-    case Operation::lbu: x[op.rd] = static_cast<uint8_t>(access.data); break;
-    case Operation::lh: x[op.rd] = static_cast<int16_t>(access.data); break;
-    case Operation::lhu: x[op.rd] = static_cast<uint16_t>(access.data); break;
-    case Operation::lw: x[op.rd] = access.data; break;
-    default: break;
+    case Operation::lb:
+      x[op.rd] = static_cast<int8_t>(access.data);
+      break;
+    case Operation::lbu:
+      x[op.rd] = static_cast<uint8_t>(access.data);
+      break;
+    case Operation::lh:
+      x[op.rd] = static_cast<int16_t>(access.data);
+      break;
+    case Operation::lhu:
+      x[op.rd] = static_cast<uint16_t>(access.data);
+      break;
+    case Operation::lw:
+      x[op.rd] = access.data;
+      break;
+    default:
+      break;
   }
   return true;
 }
@@ -337,18 +382,37 @@ bool Core::atomic(const Op& op) {
   }
   const auto signedOld = static_cast<int32_t>(old), signedOperand = static_cast<int32_t>(operand);
   switch (op.operation) {
-    case Operation::amoadd_w: access.data = old + operand; break;
-    case Operation::amoxor_w: access.data = old ^ operand; break;
-    case Operation::amoand_w: access.data = old & operand; break;
-    case Operation::amoor_w: access.data = old | operand; break;
-    case Operation::amomin_w: access.data = std::min(signedOld, signedOperand); break;
-    case Operation::amomax_w: access.data = std::max(signedOld, signedOperand); break;
-    case Operation::amominu_w: access.data = std::min(old, operand); break;
-    case Operation::amomaxu_w: access.data = std::max(old, operand); break;
-    default: access.data = operand; break;
+    case Operation::amoadd_w:
+      access.data = old + operand;
+      break;
+    case Operation::amoxor_w:
+      access.data = old ^ operand;
+      break;
+    case Operation::amoand_w:
+      access.data = old & operand;
+      break;
+    case Operation::amoor_w:
+      access.data = old | operand;
+      break;
+    case Operation::amomin_w:
+      access.data = std::min(signedOld, signedOperand);
+      break;
+    case Operation::amomax_w:
+      access.data = std::max(signedOld, signedOperand);
+      break;
+    case Operation::amominu_w:
+      access.data = std::min(old, operand);
+      break;
+    case Operation::amomaxu_w:
+      access.data = std::max(old, operand);
+      break;
+    default:
+      access.data = operand;
+      break;
   }
   access.kind = Access::Kind::Write;
-  if (!transferOrTrap(access, Cause::StoreFault)) return false;  // a lost reservation: the instruction runs again
+  if (!transferOrTrap(access, Cause::StoreFault))
+    return false;  // a lost reservation: the instruction runs again
   x[op.rd] = old;
   return true;
 }
@@ -368,10 +432,16 @@ bool Core::system(const Op& op) {
     return false;
   }
   switch (op.operation) {
-    case Operation::fence: return true;
-    case Operation::fence_i: codeIsStale = leave = true; return true;
-    case Operation::ecall: trap(privileged ? Cause::MachineCall : Cause::UserCall, 0); return false;
-    case Operation::ebreak: return breakpointInstruction(op);
+    case Operation::fence:
+      return true;
+    case Operation::fence_i:
+      codeIsStale = leave = true;
+      return true;
+    case Operation::ecall:
+      trap(privileged ? Cause::MachineCall : Cause::UserCall, 0);
+      return false;
+    case Operation::ebreak:
+      return breakpointInstruction(op);
     case Operation::wfi:
       if (!privileged && (mstatus & TW)) return illegal();
       sleeping = leave = true;
@@ -384,16 +454,18 @@ bool Core::system(const Op& op) {
       if (pc != lastTrap) lastTrap = 1;
       chooseContext();
       return false;
-    case Operation::illegal: return illegal();
-    default: return accessControlRegister(op);
+    case Operation::illegal:
+      return illegal();
+    default:
+      return accessControlRegister(op);
   }
 }
 
 bool Core::breakpointInstruction(const Op& op) {
   uint32_t before = 0, after = 0;
   bool lasting;
-  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == beforeCall && fetch(pc + 4, after, lasting) &&
-      after == afterCall) {
+  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == beforeCall &&
+      fetch(pc + 4, after, lasting) && after == afterCall) {
     wasReset = false;
     surroundings.semihostingCall();
     return !wasReset;
@@ -428,28 +500,61 @@ bool Core::accessControlRegister(const Op& op) {
 bool Core::readControlRegister(uint32_t number, uint32_t& value) const {
   const uint64_t cycle = cycles() + cycleOffset, instruction = instructions() + instructionOffset;
   switch (number) {
-    case 0x300: value = mstatus; return true;
-    case 0x301: value = 0x40101105; return true;  // RV32 with A, C, I, M and U
-    case 0x304: value = mie; return true;
-    case 0x305: value = mtvec; return true;
-    case 0x306: value = mcounteren; return true;
-    case 0x340: value = mscratch; return true;
-    case 0x341: value = mepc; return true;
-    case 0x342: value = mcause; return true;
-    case 0x343: value = mtval; return true;
-    case 0x344: value = pendingInterrupts(); return true;
+    case 0x300:
+      value = mstatus;
+      return true;
+    case 0x301:
+      value = 0x40101105;
+      return true;  // RV32 with A, C, I, M and U
+    case 0x304:
+      value = mie;
+      return true;
+    case 0x305:
+      value = mtvec;
+      return true;
+    case 0x306:
+      value = mcounteren;
+      return true;
+    case 0x340:
+      value = mscratch;
+      return true;
+    case 0x341:
+      value = mepc;
+      return true;
+    case 0x342:
+      value = mcause;
+      return true;
+    case 0x343:
+      value = mtval;
+      return true;
+    case 0x344:
+      value = pendingInterrupts();
+      return true;
     case 0xb00:
-    case 0xc00: value = cycle; return true;
+    case 0xc00:
+      value = cycle;
+      return true;
     case 0xb80:
-    case 0xc80: value = cycle >> 32; return true;
+    case 0xc80:
+      value = cycle >> 32;
+      return true;
     case 0xb02:
-    case 0xc02: value = instruction; return true;
+    case 0xc02:
+      value = instruction;
+      return true;
     case 0xb82:
-    case 0xc82: value = instruction >> 32; return true;
-    case 0xc01: value = time(); return true;
-    case 0xc81: value = time() >> 32; return true;
+    case 0xc82:
+      value = instruction >> 32;
+      return true;
+    case 0xc01:
+      value = time();
+      return true;
+    case 0xc81:
+      value = time() >> 32;
+      return true;
   }
-  // What the architecture wants to be there without a function: identification, memory protection, event counters.
+  // What the architecture wants to be there without a function: identification, memory protection, event
+  // counters.
   value = 0;
   const auto within = [&](uint32_t first, uint32_t last) { return number >= first && number <= last; };
   return number == 0x310 || number == 0x320 || within(0x323, 0x33f) || within(0x3a0, 0x3ef) ||
@@ -459,7 +564,8 @@ bool Core::readControlRegister(uint32_t number, uint32_t& value) const {
 bool Core::writeControlRegister(uint32_t number, uint32_t value) {
   const auto setCounter = [&](uint64_t& offset, uint64_t counted) {
     const uint64_t old = counted + offset;
-    const uint64_t changed = number & 0x80 ? (old & 0xffffffff) | uint64_t{value} << 32 : (old >> 32 << 32) | value;
+    const uint64_t changed =
+        number & 0x80 ? (old & 0xffffffff) | uint64_t{value} << 32 : (old >> 32 << 32) | value;
     offset = changed - counted;
   };
   switch (number) {
@@ -473,16 +579,32 @@ bool Core::writeControlRegister(uint32_t number, uint32_t value) {
       mie = value & (softwareInterrupt | timerInterrupt | externalInterrupt);
       leave = true;
       return true;
-    case 0x305: mtvec = value & ~2u; return true;
-    case 0x306: mcounteren = value & 7; return true;
-    case 0x340: mscratch = value; return true;
-    case 0x341: mepc = value & ~1u; return true;
-    case 0x342: mcause = value; return true;
-    case 0x343: mtval = value; return true;
+    case 0x305:
+      mtvec = value & ~2u;
+      return true;
+    case 0x306:
+      mcounteren = value & 7;
+      return true;
+    case 0x340:
+      mscratch = value;
+      return true;
+    case 0x341:
+      mepc = value & ~1u;
+      return true;
+    case 0x342:
+      mcause = value;
+      return true;
+    case 0x343:
+      mtval = value;
+      return true;
     case 0xb00:
-    case 0xb80: setCounter(cycleOffset, cycles()); return true;
+    case 0xb80:
+      setCounter(cycleOffset, cycles());
+      return true;
     case 0xb02:
-    case 0xb82: setCounter(instructionOffset, instructions()); return true;
+    case 0xb82:
+      setCounter(instructionOffset, instructions());
+      return true;
   }
   return number >> 10 != 3;  // the others ignore it, but for those that can only be read
 }
@@ -525,12 +647,13 @@ void Core::checkWatchpoints(const Access& access) {
 
 // Decoded code.
 
-/// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns false for code
-/// that can change without notice.
+/// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns
+/// false for code that can change without notice.
 bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
   lasting = true;
   const auto half = [&](uint32_t at) -> bool {
-    Access access{.address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context->codePrivileged};
+    Access access{
+        .address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context->codePrivileged};
     if (transfer(access) != Outcome::Done) {
       instruction = at;
       return false;
@@ -563,8 +686,8 @@ const Core::Op* Core::findBlock(uint32_t address) {
   return block;
 }
 
-/// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't be
-/// fetched, which traps.
+/// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
+/// be fetched, which traps.
 int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
   Op* op = first;
   uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
@@ -581,8 +704,9 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     }
     if (position == 1 || at % Context::pageSize < 4) codePages.insert(at >> Context::pageBits);
     if (ends) {  // go on in another block
-      *op++ = {nullptr, nullptr, static_cast<int32_t>(at), at, static_cast<uint16_t>(position - 1), 32, 0, 0, 0,
-               Operation::jal};
+      *op++ = {
+          nullptr, nullptr,       static_cast<int32_t>(at), at, static_cast<uint16_t>(position - 1), 32, 0, 0,
+          0,       Operation::jal};
       break;
     }
     const Instruction instruction = pexim::decode(word);
@@ -596,8 +720,9 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     }
     if (breakpoints.contains(at) && at != passBreakpointAt) operation = Operation::illegal;
     const uint8_t rd = instruction.rd ? instruction.rd : 32;
-    *op++ = {nullptr, nullptr, immediate, at, static_cast<uint16_t>(position),
-             rd, instruction.rs1, instruction.rs2, instruction.length, operation};
+    *op++ = {
+        nullptr,         nullptr,         immediate,          at,       static_cast<uint16_t>(position), rd,
+        instruction.rs1, instruction.rs2, instruction.length, operation};
 
     if (operation == Operation::lui)
       known |= 1u << instruction.rd, values[instruction.rd] = instruction.rd ? immediate : 0;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -65,8 +66,8 @@ enum class Stop : uint8_t {
   Lockup,      // its trap handler traps without end; only a reset helps
 };
 
-/// An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code is
-/// decoded once, into blocks of operations that run from handler to handler; execute.cpp holds that part.
+/// An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code
+/// is decoded once, into blocks of operations that run from handler to handler; execute.cpp holds that part.
 class Core {
  public:
   static constexpr uint32_t memorySize = 4 << 20;
@@ -77,7 +78,8 @@ class Core {
 
   void reset(uint32_t start);
 
-  /// Runs for `cycles` and to the end of the straight piece of code in which they end, one cycle an instruction.
+  /// Runs for `cycles` and to the end of the straight piece of code in which they end, one cycle an
+  /// instruction.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -99,10 +101,14 @@ class Core {
 
   /// The core's own memory at an address, or null if not all `size` bytes lie in it.
   std::byte* localMemory(uint32_t address, uint32_t size);
+  /// Copies memory as the running code sees it; false if some of it doesn't answer.
+  bool readMemory(uint32_t address, std::span<std::byte> to);
+  bool writeMemory(uint32_t address, std::span<const std::byte> from);
   /// Forgets the direct ways into a range and the code decoded from it, before the next instruction.
   void invalidate(uint32_t first, uint32_t last);
 
-  /// What the registers of the core-local interruptor and the interrupt controller hold, without side effects.
+  /// What the registers of the core-local interruptor and the interrupt controller hold, without side
+  /// effects.
   bool peekInterrupts(uint32_t address, uint32_t& value) const;
 
   bool readControlRegister(uint32_t number, uint32_t& value) const;
@@ -155,7 +161,8 @@ class Core {
   uint64_t time() const { return cycles() + timeOffset; }
   void chooseContext();
 
-  // Instructions off the fast path. False: the instruction trapped or jumped, or a reset came; `pc` is where to go on.
+  // Instructions off the fast path. False: the instruction trapped or jumped, or a reset came; `pc` is where
+  // to go on.
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
   bool system(const Op& op);

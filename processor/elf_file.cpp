@@ -26,7 +26,9 @@ class Image {
     if (!file.is_open() || file.bad()) fail("can't be read");
   }
 
-  [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error("'" + path + "' " + what); }
+  [[noreturn]] void fail(const std::string& what) const {
+    throw std::runtime_error("'" + path + "' " + what);
+  }
 
   std::span<const std::byte> part(uint64_t offset, uint64_t size) const {
     if (offset > bytes.size() || size > bytes.size() - offset) fail("is truncated");
@@ -59,7 +61,8 @@ Program readElf(const std::string& path) {
   const Image image(path);
   if (!image.isElf()) image.fail("is no ELF file");
   const auto header = image.record<Elf32_Ehdr>(0);
-  if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB || header.e_machine != EM_RISCV)
+  if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB ||
+      header.e_machine != EM_RISCV)
     image.fail("is not for this processor: it needs a little-endian 32-bit RISC-V program");
   if (header.e_type != ET_EXEC) image.fail("is no linked program");
   if (header.e_phentsize != sizeof(Elf32_Phdr)) image.fail("has a program header of an unknown size");

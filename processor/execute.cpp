@@ -1,7 +1,7 @@
-// The fast path: a handler for each operation, and for each pair of frequent ones. A handler ends with a call of the
-// next one, which the compiler turns into a jump, so the state stays in registers: the core, the operation, the
-// cycles that remain (counted at taken jumps only), and the context with its table of host pages. Whatever isn't
-// plain computation or plain memory leaves for a function of the core.
+// The fast path: a handler for each operation, and for each pair of frequent ones. A handler ends with a call
+// of the next one, which the compiler turns into a jump, so the state stays in registers: the core, the
+// operation, the cycles that remain (counted at taken jumps only), and the context with its table of host
+// pages. Whatever isn't plain computation or plain memory leaves for a function of the core.
 
 #include <cstring>
 #include <type_traits>
@@ -32,45 +32,70 @@ uint32_t compute(uint32_t a, uint32_t b) {
   const bool overflows = a == 0x80000000 && signedB == -1;
   switch (o) {
     case addi:
-    case add: return a + b;
-    case sub: return a - b;
+    case add:
+      return a + b;
+    case sub:
+      return a - b;
     case slti:
-    case slt: return signedA < signedB;
+    case slt:
+      return signedA < signedB;
     case sltiu:
-    case sltu: return a < b;
+    case sltu:
+      return a < b;
     case xori:
-    case xor_: return a ^ b;
+    case xor_:
+      return a ^ b;
     case ori:
-    case or_: return a | b;
+    case or_:
+      return a | b;
     case andi:
-    case and_: return a & b;
+    case and_:
+      return a & b;
     case slli:
-    case sll: return a << (b & 31);
+    case sll:
+      return a << (b & 31);
     case srli:
-    case srl: return a >> (b & 31);
+    case srl:
+      return a >> (b & 31);
     case srai:
-    case sra: return signedA >> (b & 31);
-    case mul: return a * b;
-    case mulh: return (int64_t{signedA} * signedB) >> 32;
-    case mulhsu: return (int64_t{signedA} * int64_t{b}) >> 32;
-    case mulhu: return (uint64_t{a} * b) >> 32;
-    case div: return b == 0 ? ~0u : overflows ? a : signedA / signedB;
-    case divu: return b == 0 ? ~0u : a / b;
-    case rem: return b == 0 ? a : overflows ? 0 : signedA % signedB;
-    case remu: return b == 0 ? a : a % b;
-    default: return 0;
+    case sra:
+      return signedA >> (b & 31);
+    case mul:
+      return a * b;
+    case mulh:
+      return (int64_t{signedA} * signedB) >> 32;
+    case mulhsu:
+      return (int64_t{signedA} * int64_t{b}) >> 32;
+    case mulhu:
+      return (uint64_t{a} * b) >> 32;
+    case div:
+      return b == 0 ? ~0u : overflows ? a : signedA / signedB;
+    case divu:
+      return b == 0 ? ~0u : a / b;
+    case rem:
+      return b == 0 ? a : overflows ? 0 : signedA % signedB;
+    case remu:
+      return b == 0 ? a : a % b;
+    default:
+      return 0;
   }
 }
 
 template <Operation o>
 bool compare(uint32_t a, uint32_t b) {
   switch (o) {
-    case beq: return a == b;
-    case bne: return a != b;
-    case blt: return static_cast<int32_t>(a) < static_cast<int32_t>(b);
-    case bge: return static_cast<int32_t>(a) >= static_cast<int32_t>(b);
-    case bltu: return a < b;
-    default: return a >= b;
+    case beq:
+      return a == b;
+    case bne:
+      return a != b;
+    case blt:
+      return static_cast<int32_t>(a) < static_cast<int32_t>(b);
+    case bge:
+      return static_cast<int32_t>(a) >= static_cast<int32_t>(b);
+    case bltu:
+      return a < b;
+    default:
+      return a >= b;
   }
 }
 
@@ -87,7 +112,8 @@ struct Execute {
     core.remaining = remaining;
   }
 
-  /// Runs an operation through a function of the core, which sees the program counter and the time as they are.
+  /// Runs an operation through a function of the core, which sees the program counter and the time as they
+  /// are.
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
@@ -102,7 +128,8 @@ struct Execute {
   static void jump(Core& core, const Op* op, int64_t remaining, Context& context) {
     remaining -= op->position;
     const Op* target = op->target;
-    if (!target || remaining <= 0) [[unlikely]] return firstJump(core, op, remaining, context);
+    if (!target || remaining <= 0) [[unlikely]]
+      return firstJump(core, op, remaining, context);
     return next(core, target, remaining, context);
   }
 
@@ -115,8 +142,8 @@ struct Execute {
     return next(core, target, remaining, context);
   }
 
-  /// Runs a computation or a memory access; false if the access needs more than a host pointer. With `chained`, the
-  /// first operand is `result`, which the operation before has just computed.
+  /// Runs a computation or a memory access; false if the access needs more than a host pointer. With
+  /// `chained`, the first operand is `result`, which the operation before has just computed.
   template <Operation o, bool chained>
   [[gnu::always_inline]] static bool simple(Core& core, const Op* op, Context& context, uint32_t& result) {
     const uint32_t first = chained ? result : core.x[op->rs1];
@@ -129,7 +156,8 @@ struct Execute {
       const uint32_t address = first + op->immediate;
       const Context::Page& page = context.pages[address >> Context::pageBits];
       const uintptr_t host = isLoad(o) ? page.read : page.write;
-      if (!host || address % sizeof(Unit)) [[unlikely]] return false;
+      if (!host || address % sizeof(Unit)) [[unlikely]]
+        return false;
       Unit unit;
       if constexpr (isLoad(o)) {
         std::memcpy(&unit, reinterpret_cast<const void*>(host + address), sizeof unit);
@@ -157,7 +185,8 @@ struct Execute {
       core.x[op->rd] = op->pc + op->length;
       remaining -= op->position;
       const Context::JumpTarget& known = context.jump(target);
-      if (known.pc != target || remaining <= 0) [[unlikely]] return leave(core, target, remaining);
+      if (known.pc != target || remaining <= 0) [[unlikely]]
+        return leave(core, target, remaining);
       return next(core, known.op, remaining, context);
     } else {
       if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
@@ -188,21 +217,23 @@ struct Execute {
 namespace {
 
 // The operations that get a handler of their own with each other.
-constexpr Operation leading[] = {addi, xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu, sltiu,
-                                 xor_, or_,  and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
-constexpr Operation following[] = {addi, xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu, sltiu, xor_, or_,
-                                   and_, mul,  lb,  lw,   lbu,  lhu,  sb,   sh,  sw,  beq, bne, blt,  bge,   bltu, bgeu,
-                                   jal,  jalr};
+constexpr Operation leading[] = {addi,  xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu,
+                                 sltiu, xor_, or_, and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
+constexpr Operation following[] = {addi, xori,  ori,  andi, slli, srli, srai, lui,  add, sub, slt,
+                                   sltu, sltiu, xor_, or_,  and_, mul,  lb,   lw,   lbu, lhu, sb,
+                                   sh,   sw,    beq,  bne,  blt,  bge,  bltu, bgeu, jal, jalr};
 constexpr size_t followers = std::size(following);
 
 constexpr auto ones = []<int... i>(std::integer_sequence<int, i...>) {
   return std::array{&Execute::one<Operation{i}>...};
-}(std::make_integer_sequence<int, operationCount>());
+}
+(std::make_integer_sequence<int, operationCount>());
 
 template <bool chained>
 constexpr auto twos = []<size_t... i>(std::index_sequence<i...>) {
   return std::array{&Execute::two<leading[i / followers], following[i % followers], chained>...};
-}(std::make_index_sequence<std::size(leading) * followers>());
+}
+(std::make_index_sequence<std::size(leading) * followers>());
 
 /// An operation's index in a list, or -1.
 template <size_t n>

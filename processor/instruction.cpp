@@ -7,7 +7,22 @@ namespace pexim {
 namespace {
 
 /// Where an instruction's operands stand in its word, and how they are written.
-enum class Format : uint8_t { I, Shift, U, R, Load, Store, Branch, Jal, Jalr, None, Csr, CsrImmediate, Lr, Amo };
+enum class Format : uint8_t {
+  I,
+  Shift,
+  U,
+  R,
+  Load,
+  Store,
+  Branch,
+  Jal,
+  Jalr,
+  None,
+  Csr,
+  CsrImmediate,
+  Lr,
+  Amo
+};
 
 struct Pattern {
   Operation operation;
@@ -100,7 +115,9 @@ constexpr bool patternsAreInOrder() {
 static_assert(patternsAreInOrder());
 
 /// Bits high:low of a word, moved to the right end.
-constexpr uint32_t bits(uint32_t word, int high, int low) { return (word >> low) & ((2u << (high - low)) - 1); }
+constexpr uint32_t bits(uint32_t word, int high, int low) {
+  return (word >> low) & ((2u << (high - low)) - 1);
+}
 
 constexpr int32_t signExtend(uint32_t value, int width) {
   return static_cast<int32_t>(value << (32 - width)) >> (32 - width);
@@ -145,12 +162,12 @@ constexpr uint32_t s(uint32_t match, uint32_t rs1, uint32_t rs2, uint32_t offset
   return match | rs1 << 15 | rs2 << 20 | bits(offset, 4, 0) << 7 | bits(offset, 11, 5) << 25;
 }
 constexpr uint32_t j(uint32_t rd, uint32_t offset) {
-  return 0x6f | rd << 7 | bits(offset, 20, 20) << 31 | bits(offset, 10, 1) << 21 | bits(offset, 11, 11) << 20 |
-         bits(offset, 19, 12) << 12;
+  return 0x6f | rd << 7 | bits(offset, 20, 20) << 31 | bits(offset, 10, 1) << 21 |
+         bits(offset, 11, 11) << 20 | bits(offset, 19, 12) << 12;
 }
 constexpr uint32_t b(uint32_t match, uint32_t rs1, uint32_t offset) {
-  return match | rs1 << 15 | bits(offset, 12, 12) << 31 | bits(offset, 10, 5) << 25 | bits(offset, 4, 1) << 8 |
-         bits(offset, 11, 11) << 7;
+  return match | rs1 << 15 | bits(offset, 12, 12) << 31 | bits(offset, 10, 5) << 25 |
+         bits(offset, 4, 1) << 8 | bits(offset, 11, 11) << 7;
 }
 
 /// The full instruction of a compressed one; 0, which is illegal, if there is none.
@@ -160,10 +177,10 @@ uint32_t expand(uint32_t c) {
   const uint32_t unsignedImmediate = bits(c, 12, 12) << 5 | rs2;
   const int32_t immediate = signExtend(unsignedImmediate, 6);
   const uint32_t wordOffset = bits(c, 5, 5) << 6 | bits(c, 12, 10) << 3 | bits(c, 6, 6) << 2;
-  const uint32_t jump = signExtend(bits(c, 12, 12) << 11 | bits(c, 11, 11) << 4 | bits(c, 10, 9) << 8 |
-                                       bits(c, 8, 8) << 10 | bits(c, 7, 7) << 6 | bits(c, 6, 6) << 7 |
-                                       bits(c, 5, 3) << 1 | bits(c, 2, 2) << 5,
-                                   12);
+  const uint32_t jump =
+      signExtend(bits(c, 12, 12) << 11 | bits(c, 11, 11) << 4 | bits(c, 10, 9) << 8 | bits(c, 8, 8) << 10 |
+                     bits(c, 7, 7) << 6 | bits(c, 6, 6) << 7 | bits(c, 5, 3) << 1 | bits(c, 2, 2) << 5,
+                 12);
   const uint32_t branch = signExtend(bits(c, 12, 12) << 8 | bits(c, 11, 10) << 3 | bits(c, 6, 5) << 6 |
                                          bits(c, 4, 3) << 1 | bits(c, 2, 2) << 5,
                                      9);
@@ -174,66 +191,85 @@ uint32_t expand(uint32_t c) {
           bits(c, 12, 11) << 4 | bits(c, 10, 7) << 6 | bits(c, 6, 6) << 2 | bits(c, 5, 5) << 3;
       return offset ? i(0x13, low, 2, offset) : 0;
     }
-    case 002: return i(0x2003, low, high, wordOffset);  // c.lw
-    case 006: return s(0x2023, high, low, wordOffset);  // c.sw
+    case 002:
+      return i(0x2003, low, high, wordOffset);  // c.lw
+    case 006:
+      return s(0x2023, high, low, wordOffset);  // c.sw
 
-    case 010: return i(0x13, rd, rd, immediate);  // c.addi, c.nop
-    case 011: return j(1, jump);                  // c.jal
-    case 012: return i(0x13, rd, 0, immediate);   // c.li
+    case 010:
+      return i(0x13, rd, rd, immediate);  // c.addi, c.nop
+    case 011:
+      return j(1, jump);  // c.jal
+    case 012:
+      return i(0x13, rd, 0, immediate);  // c.li
     case 013:
       if (!unsignedImmediate) return 0;
       if (rd != 2) return 0x37 | rd << 7 | static_cast<uint32_t>(immediate) << 12;  // c.lui
       return i(0x13, 2, 2,                                                          // c.addi16sp
-               signExtend(bits(c, 12, 12) << 9 | bits(c, 6, 6) << 4 | bits(c, 5, 5) << 6 | bits(c, 4, 3) << 7 |
-                              bits(c, 2, 2) << 5,
+               signExtend(bits(c, 12, 12) << 9 | bits(c, 6, 6) << 4 | bits(c, 5, 5) << 6 |
+                              bits(c, 4, 3) << 7 | bits(c, 2, 2) << 5,
                           10));
     case 014:
       switch (bits(c, 11, 10)) {
-        case 0: return bits(c, 12, 12) ? 0 : i(0x5013, high, high, rs2);            // c.srli
-        case 1: return bits(c, 12, 12) ? 0 : i(0x5013, high, high, 0x400 | rs2);    // c.srai
-        case 2: return i(0x7013, high, high, immediate);                            // c.andi
+        case 0:
+          return bits(c, 12, 12) ? 0 : i(0x5013, high, high, rs2);  // c.srli
+        case 1:
+          return bits(c, 12, 12) ? 0 : i(0x5013, high, high, 0x400 | rs2);  // c.srai
+        case 2:
+          return i(0x7013, high, high, immediate);  // c.andi
       }
       if (bits(c, 12, 12)) return 0;
       switch (bits(c, 6, 5)) {
-        case 0: return r(0x40000033, high, high, low);  // c.sub
-        case 1: return r(0x4033, high, high, low);      // c.xor
-        case 2: return r(0x6033, high, high, low);      // c.or
-        default: return r(0x7033, high, high, low);     // c.and
+        case 0:
+          return r(0x40000033, high, high, low);  // c.sub
+        case 1:
+          return r(0x4033, high, high, low);  // c.xor
+        case 2:
+          return r(0x6033, high, high, low);  // c.or
+        default:
+          return r(0x7033, high, high, low);  // c.and
       }
-    case 015: return j(0, jump);               // c.j
-    case 016: return b(0x63, high, branch);    // c.beqz
-    case 017: return b(0x1063, high, branch);  // c.bnez
+    case 015:
+      return j(0, jump);  // c.j
+    case 016:
+      return b(0x63, high, branch);  // c.beqz
+    case 017:
+      return b(0x1063, high, branch);  // c.bnez
 
-    case 020: return bits(c, 12, 12) ? 0 : i(0x1013, rd, rd, rs2);  // c.slli
-    case 022:                                                       // c.lwsp
+    case 020:
+      return bits(c, 12, 12) ? 0 : i(0x1013, rd, rd, rs2);  // c.slli
+    case 022:                                               // c.lwsp
       return rd ? i(0x2003, rd, 2, bits(c, 3, 2) << 6 | bits(c, 12, 12) << 5 | bits(c, 6, 4) << 2) : 0;
     case 024:
       if (!bits(c, 12, 12)) {
         if (rs2) return r(0x33, rd, 0, rs2);  // c.mv
         return rd ? i(0x67, 0, rd, 0) : 0;    // c.jr
       }
-      if (rs2) return r(0x33, rd, rd, rs2);       // c.add
+      if (rs2) return r(0x33, rd, rd, rs2);        // c.add
       return rd ? i(0x67, 1, rd, 0) : 0x00100073;  // c.jalr, c.ebreak
-    case 026: return s(0x2023, 2, rs2, bits(c, 8, 7) << 6 | bits(c, 12, 9) << 2);  // c.swsp
-    default: return 0;
+    case 026:
+      return s(0x2023, 2, rs2, bits(c, 8, 7) << 6 | bits(c, 12, 9) << 2);  // c.swsp
+    default:
+      return 0;
   }
 }
 
-constexpr std::array registerNames = {
-    "zero", "ra", "sp", "gp", "tp",  "t0",  "t1", "t2", "s0", "s1", "a0", "a1", "a2", "a3", "a4", "a5",
-    "a6",   "a7", "s2", "s3", "s4", "s5", "s6", "s7", "s8", "s9", "s10", "s11", "t3", "t4", "t5", "t6"};
+constexpr std::array registerNames = {"zero", "ra", "sp", "gp", "tp",  "t0",  "t1", "t2", "s0", "s1", "a0",
+                                      "a1",   "a2", "a3", "a4", "a5",  "a6",  "a7", "s2", "s3", "s4", "s5",
+                                      "s6",   "s7", "s8", "s9", "s10", "s11", "t3", "t4", "t5", "t6"};
 
 struct ControlRegisterName {
   uint32_t number;
   const char* name;
 };
 constexpr ControlRegisterName controlRegisterNames[] = {
-    {0x300, "mstatus"},  {0x301, "misa"},      {0x304, "mie"},       {0x305, "mtvec"},    {0x306, "mcounteren"},
-    {0x310, "mstatush"}, {0x320, "mcountinhibit"}, {0x340, "mscratch"}, {0x341, "mepc"},  {0x342, "mcause"},
-    {0x343, "mtval"},    {0x344, "mip"},       {0xb00, "mcycle"},    {0xb02, "minstret"}, {0xb80, "mcycleh"},
-    {0xb82, "minstreth"}, {0xc00, "cycle"},    {0xc01, "time"},      {0xc02, "instret"},  {0xc80, "cycleh"},
-    {0xc81, "timeh"},    {0xc82, "instreth"},  {0xf11, "mvendorid"}, {0xf12, "marchid"},  {0xf13, "mimpid"},
-    {0xf14, "mhartid"},
+    {0x300, "mstatus"},    {0x301, "misa"},     {0x304, "mie"},           {0x305, "mtvec"},
+    {0x306, "mcounteren"}, {0x310, "mstatush"}, {0x320, "mcountinhibit"}, {0x340, "mscratch"},
+    {0x341, "mepc"},       {0x342, "mcause"},   {0x343, "mtval"},         {0x344, "mip"},
+    {0xb00, "mcycle"},     {0xb02, "minstret"}, {0xb80, "mcycleh"},       {0xb82, "minstreth"},
+    {0xc00, "cycle"},      {0xc01, "time"},     {0xc02, "instret"},       {0xc80, "cycleh"},
+    {0xc81, "timeh"},      {0xc82, "instreth"}, {0xf11, "mvendorid"},     {0xf12, "marchid"},
+    {0xf13, "mimpid"},     {0xf14, "mhartid"},
 };
 
 }  // namespace
@@ -271,18 +307,37 @@ std::string disassemble(uint32_t word, uint32_t pc) {
     std::snprintf(text + width, sizeof text - width, operands, values...);
   };
   switch (pattern.format) {
-    case Format::None: return pattern.name;
+    case Format::None:
+      return pattern.name;
     case Format::I:
-    case Format::Shift: print("%s, %s, %d", rd, rs1, immediate); break;
-    case Format::U: print("%s, 0x%x", rd, static_cast<uint32_t>(immediate) >> 12); break;
-    case Format::R: print("%s, %s, %s", rd, rs1, rs2); break;
+    case Format::Shift:
+      print("%s, %s, %d", rd, rs1, immediate);
+      break;
+    case Format::U:
+      print("%s, 0x%x", rd, static_cast<uint32_t>(immediate) >> 12);
+      break;
+    case Format::R:
+      print("%s, %s, %s", rd, rs1, rs2);
+      break;
     case Format::Load:
-    case Format::Jalr: print("%s, %d(%s)", rd, immediate, rs1); break;
-    case Format::Store: print("%s, %d(%s)", rs2, immediate, rs1); break;
-    case Format::Branch: print("%s, %s, 0x%08x", rs1, rs2, target); break;
-    case Format::Jal: print("%s, 0x%08x", rd, target); break;
-    case Format::Lr: print("%s, (%s)", rd, rs1); break;
-    case Format::Amo: print("%s, %s, (%s)", rd, rs2, rs1); break;
+    case Format::Jalr:
+      print("%s, %d(%s)", rd, immediate, rs1);
+      break;
+    case Format::Store:
+      print("%s, %d(%s)", rs2, immediate, rs1);
+      break;
+    case Format::Branch:
+      print("%s, %s, 0x%08x", rs1, rs2, target);
+      break;
+    case Format::Jal:
+      print("%s, 0x%08x", rd, target);
+      break;
+    case Format::Lr:
+      print("%s, (%s)", rd, rs1);
+      break;
+    case Format::Amo:
+      print("%s, %s, (%s)", rd, rs2, rs1);
+      break;
     case Format::Csr:
     case Format::CsrImmediate: {
       char number[12];

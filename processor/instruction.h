@@ -29,7 +29,8 @@ struct Instruction {
   int32_t immediate = 0;  // the shift amount or the number of the control register, where there is one
 };
 
-/// Decodes the instruction that starts with the low bits of `word`; the high half counts only if bits 1:0 are 3.
+/// Decodes the instruction that starts with the low bits of `word`; the high half counts only if bits 1:0
+/// are 3.
 Instruction decode(uint32_t word);
 
 /// The assembler text of an instruction at `pc`.

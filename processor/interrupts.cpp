@@ -5,7 +5,8 @@ namespace {
 
 constexpr uint32_t compareLow = 0x4000, compareHigh = 0x4004, timeLow = 0xbff8, timeHigh = 0xbffc;
 
-constexpr uint32_t pendingBits = 0x1000, enableBits = 0x2000, thresholdRegister = 0x200000, claimRegister = 0x200004;
+constexpr uint32_t pendingBits = 0x1000, enableBits = 0x2000, thresholdRegister = 0x200000,
+                   claimRegister = 0x200004;
 constexpr uint32_t highestPriority = 7;
 
 uint64_t withLow(uint64_t whole, uint32_t low) { return (whole & ~uint64_t{0xffffffff}) | low; }
@@ -24,22 +25,38 @@ uint32_t wordOf(const std::bitset<n>& field, uint32_t offset) {
 
 uint32_t LocalInterruptor::read(uint32_t offset, uint64_t time) const {
   switch (offset) {
-    case 0: return software;
-    case compareLow: return compare;
-    case compareHigh: return compare >> 32;
-    case timeLow: return time;
-    case timeHigh: return time >> 32;
-    default: return 0;
+    case 0:
+      return software;
+    case compareLow:
+      return compare;
+    case compareHigh:
+      return compare >> 32;
+    case timeLow:
+      return time;
+    case timeHigh:
+      return time >> 32;
+    default:
+      return 0;
   }
 }
 
 void LocalInterruptor::write(uint32_t offset, uint32_t value, uint64_t& time) {
   switch (offset) {
-    case 0: software = value & 1; break;
-    case compareLow: compare = withLow(compare, value); break;
-    case compareHigh: compare = withHigh(compare, value); break;
-    case timeLow: time = withLow(time, value); break;
-    case timeHigh: time = withHigh(time, value); break;
+    case 0:
+      software = value & 1;
+      break;
+    case compareLow:
+      compare = withLow(compare, value);
+      break;
+    case compareHigh:
+      compare = withHigh(compare, value);
+      break;
+    case timeLow:
+      time = withLow(time, value);
+      break;
+    case timeHigh:
+      time = withHigh(time, value);
+      break;
   }
 }
 

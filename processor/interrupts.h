@@ -6,7 +6,8 @@
 
 namespace pexim {
 
-/// The core-local interruptor: the software interrupt and the timer's compare value. The time itself is the core's.
+/// The core-local interruptor: the software interrupt and the timer's compare value. The time itself is the
+/// core's.
 class LocalInterruptor {
  public:
   static constexpr uint32_t base = 0x02000000, size = 0x10000;

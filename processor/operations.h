@@ -24,16 +24,16 @@ struct Core::Context {
   Page pages[1 << (32 - pageBits)];  // touched only where the target goes
 };
 
-/// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes on to
-/// the handler of the one after.
+/// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes
+/// on to the handler of the one after.
 struct Core::Op {
   using Handler = void (*)(Core&, const Op*, int64_t remaining, Context&);
 
   Handler handler;
-  const Op* target;    // of a jump, once it was taken
-  int32_t immediate;   // of a jump: the address of its target
+  const Op* target;   // of a jump, once it was taken
+  int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
-  uint16_t position;   // counted from the start of the block, which is 1
+  uint16_t position;  // counted from the start of the block, which is 1
   uint8_t rd, rs1, rs2;
   uint8_t length;
   Operation operation;

@@ -1,0 +1,85 @@
+// The board as its software sees it. All addresses are the secure ones: after reset the board's protection
+// controllers let only secure, privileged accesses through, and writes to the other alias vanish.
+#pragma once
+
+#include <stdint.h>
+
+#define REGISTER(address) (*(volatile uint32_t *)(address))
+
+// UART0 to UART4 and their registers.
+#define UART(n) (0x50200000u + 0x1000u * (n))
+#define UART_DATA(uart) REGISTER((uart) + 0x00)
+#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character was received
+#define UART_CONTROL(uart) REGISTER((uart) + 0x08)
+#define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
+#define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
+
+#define UART_ENABLE 3u  // transmitter and receiver
+#define UART_TRANSMIT_INTERRUPT 4u
+#define UART_RECEIVE_INTERRUPT 8u
+
+static inline void uart_put(uint32_t uart, char character) {
+  while (UART_STATE(uart) & 1) {
+  }
+  UART_DATA(uart) = (uint8_t)character;
+}
+
+static inline char uart_get(uint32_t uart) {
+  while (!(UART_STATE(uart) & 2)) {
+  }
+  return (char)UART_DATA(uart);
+}
+
+static inline void uart_print(uint32_t uart, const char *text) {
+  while (*text) uart_put(uart, *text++);
+}
+
+// The processor's own timer, which counts its clock, and its software interrupt.
+#define CORE_CLOCK 25000000u
+#define SOFTWARE_INTERRUPT REGISTER(0x02000000)
+#define TIMER_COMPARE ((volatile uint32_t *)0x02004000)
+#define TIMER ((volatile uint32_t *)0x0200bff8)
+
+static inline uint64_t time_now(void) {
+  uint32_t high, low;
+  do {
+    high = TIMER[1];
+    low = TIMER[0];
+  } while (high != TIMER[1]);
+  return (uint64_t)high << 32 | low;
+}
+
+static inline void set_timer(uint64_t time) {
+  TIMER_COMPARE[1] = 0xffffffff;  // no interrupt from a half-written value
+  TIMER_COMPARE[0] = (uint32_t)time;
+  TIMER_COMPARE[1] = (uint32_t)(time >> 32);
+}
+
+// The interrupt controller. Interrupt line n of the processor is its source n + 1.
+#define INTERRUPT_PRIORITY(line) REGISTER(0x0c000000 + 4 * ((line) + 1))
+#define INTERRUPT_ENABLE(line) REGISTER(0x0c002000 + 4 * (((line) + 1) / 32))
+#define INTERRUPT_CLAIM REGISTER(0x0c200004)  // read: the source, 0 for none; write it back when served
+
+static inline void enable_interrupt(int line) {
+  INTERRUPT_PRIORITY(line) = 1;
+  INTERRUPT_ENABLE(line) |= 1u << ((line + 1) % 32);
+}
+
+// Control and status registers.
+#define READ_CSR(name)                                   \
+  ({                                                     \
+    unsigned long value_;                                \
+    __asm__ volatile("csrr %0, " #name : "=r"(value_)); \
+    value_;                                              \
+  })
+#define WRITE_CSR(name, value) __asm__ volatile("csrw " #name ", %0" ::"rK"(value) : "memory")
+#define SET_CSR(name, bits) __asm__ volatile("csrs " #name ", %0" ::"rK"(bits) : "memory")
+#define CLEAR_CSR(name, bits) __asm__ volatile("csrc " #name ", %0" ::"rK"(bits) : "memory")
+
+// Bits of mie and mip, and of mstatus.
+#define SOFTWARE_INTERRUPT_BIT (1u << 3)
+#define TIMER_INTERRUPT_BIT (1u << 7)
+#define EXTERNAL_INTERRUPT_BIT (1u << 11)
+#define INTERRUPTS_ON (1u << 3)
+
+static inline void wait_for_interrupt(void) { __asm__ volatile("wfi" ::: "memory"); }

@@ -1,0 +1,7 @@
+/* The processor's own memories, at their secure addresses. */
+__flash = 0x10000000;
+__flash_size = 4M;
+__ram = 0x30000000;
+__ram_size = 4M;
+__stack_size = 64K;
+INCLUDE picolibc.ld

@@ -1,0 +1,42 @@
+// What runs before main(), and the trap handler of programs that have none.
+
+#include <stdint.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+#include "board.h"
+
+extern char __data_start[], __data_source[], __data_size[], __bss_start[], __bss_size[];
+extern char __tls_base[];
+void __libc_init_array(void);
+void _set_tls(void *tls);
+int main(void);
+
+/// The processor starts here. Interrupts are off.
+__attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
+  __asm__(
+      ".option push\n"
+      ".option norelax\n"
+      "la gp, __global_pointer$\n"
+      ".option pop\n"
+      "la sp, __stack\n"
+      "la t0, trap\n"
+      "csrw mtvec, t0\n"
+      "j start");
+}
+
+__attribute__((used)) static void start(void) {
+  memcpy(__data_start, __data_source, (uintptr_t)__data_size);
+  memset(__bss_start, 0, (uintptr_t)__bss_size);
+  _set_tls(__tls_base);
+  __libc_init_array();
+  exit(main());
+}
+
+/// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the attribute
+/// `interrupt`.
+__attribute__((weak, interrupt, aligned(4))) void trap(void) {
+  printf("Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc), READ_CSR(mtval));
+  _Exit(1);
+}

@@ -1,0 +1,210 @@
+#include "core.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <random>
+
+#include "programs/mixture.h"
+#include "test_machine.h"
+
+namespace pexim {
+namespace {
+
+constexpr uint32_t edges[] = {0,          1,          2,          3,      31,        32,
+                              33,         0x7f,       0x80,       ~0u,    ~1u,       0x7fffffff,
+                              0x80000000, 0x80000001, 0x55555555, 0xffff, 0x12345678};
+
+constexpr uint32_t ebreak = 0x00100073, addi = 0x13, lw = 0x2003, sw = 0x2023;
+
+constexpr uint32_t encode(uint32_t match, int rd, int rs1, int rs2OrImmediate) {
+  return match | rd << 7 | rs1 << 15 | static_cast<uint32_t>(rs2OrImmediate) << 20;
+}
+
+TEST(Core, ComputesWhatTheCompilerComputes) {
+  using Signed = int32_t;
+  struct Row {
+    const char* name;
+    uint32_t match;
+    bool immediate;
+    uint32_t (*expected)(uint32_t a, uint32_t b);
+  };
+  const auto wide = [](uint32_t a) { return static_cast<int64_t>(static_cast<Signed>(a)); };
+  static const auto extend = wide;
+  const Row rows[] = {
+      {"add", 0x33, false, [](uint32_t a, uint32_t b) { return a + b; }},
+      {"sub", 0x40000033, false, [](uint32_t a, uint32_t b) { return a - b; }},
+      {"sll", 0x1033, false, [](uint32_t a, uint32_t b) { return a << b % 32; }},
+      {"slt", 0x2033, false, [](uint32_t a, uint32_t b) -> uint32_t { return extend(a) < extend(b); }},
+      {"sltu", 0x3033, false, [](uint32_t a, uint32_t b) -> uint32_t { return a < b; }},
+      {"xor", 0x4033, false, [](uint32_t a, uint32_t b) { return a ^ b; }},
+      {"srl", 0x5033, false, [](uint32_t a, uint32_t b) { return a >> b % 32; }},
+      {"sra", 0x40005033, false, [](uint32_t a, uint32_t b) -> uint32_t { return extend(a) >> b % 32; }},
+      {"or", 0x6033, false, [](uint32_t a, uint32_t b) { return a | b; }},
+      {"and", 0x7033, false, [](uint32_t a, uint32_t b) { return a & b; }},
+      {"mul", 0x02000033, false, [](uint32_t a, uint32_t b) { return a * b; }},
+      {"mulh", 0x02001033, false,
+       [](uint32_t a, uint32_t b) -> uint32_t { return extend(a) * extend(b) >> 32; }},
+      {"mulhsu", 0x02002033, false,
+       [](uint32_t a, uint32_t b) -> uint32_t { return extend(a) * int64_t{b} >> 32; }},
+      {"mulhu", 0x02003033, false, [](uint32_t a, uint32_t b) -> uint32_t { return uint64_t{a} * b >> 32; }},
+      {"div", 0x02004033, false,
+       [](uint32_t a, uint32_t b) -> uint32_t { return b ? extend(a) / extend(b) : ~0u; }},
+      {"divu", 0x02005033, false, [](uint32_t a, uint32_t b) { return b ? a / b : ~0u; }},
+      {"rem", 0x02006033, false,
+       [](uint32_t a, uint32_t b) -> uint32_t { return b ? extend(a) % extend(b) : a; }},
+      {"remu", 0x02007033, false, [](uint32_t a, uint32_t b) { return b ? a % b : a; }},
+      {"addi", 0x13, true, [](uint32_t a, uint32_t b) { return a + b; }},
+      {"slti", 0x2013, true, [](uint32_t a, uint32_t b) -> uint32_t { return extend(a) < extend(b); }},
+      {"sltiu", 0x3013, true, [](uint32_t a, uint32_t b) -> uint32_t { return a < b; }},
+      {"xori", 0x4013, true, [](uint32_t a, uint32_t b) { return a ^ b; }},
+      {"ori", 0x6013, true, [](uint32_t a, uint32_t b) { return a | b; }},
+      {"andi", 0x7013, true, [](uint32_t a, uint32_t b) { return a & b; }},
+  };
+  TestMachine machine;
+  for (const Row& row : rows) {
+    for (const uint32_t a : edges) {
+      for (uint32_t b : edges) {
+        if (row.immediate) b = static_cast<Signed>(b << 20) >> 20;
+        const uint32_t code[] = {encode(row.match, 12, 10, row.immediate ? b & 0xfff : 11), ebreak};
+        machine.load(code);
+        machine.core.x[10] = a;
+        machine.core.x[11] = b;
+        machine.core.step();
+        EXPECT_EQ(machine.core.x[12], row.expected(a, b)) << row.name << ' ' << a << ", " << b;
+      }
+    }
+  }
+}
+
+TEST(Core, RunsBlocksLikeSingleInstructions) {
+  // Random code, which meets every pair of neighbours: the handlers for two operations against those for one.
+  constexpr uint32_t computations[] = {0x13,       0x2013,     0x3013, 0x4013, 0x6013,     0x7013,
+                                       0x33,       0x40000033, 0x1033, 0x2033, 0x3033,     0x4033,
+                                       0x5033,     0x40005033, 0x6033, 0x7033, 0x02000033, 0x02004033,
+                                       0x02007033, 0x37,       0x17,   0x1013, 0x5013,     0x40005013};
+  constexpr uint32_t branches[] = {0x63, 0x1063, 0x4063, 0x5063, 0x6063, 0x7063};
+  constexpr uint32_t loads[] = {0x03, 0x1003, 0x2003, 0x4003, 0x5003};
+  constexpr uint32_t stores[] = {0x23, 0x1023, 0x2023};
+  std::mt19937 random(1);
+  TestMachine blocks, steps;
+  uint32_t code[400];
+  for (int round = 0; round < 300; ++round) {
+    for (uint32_t& instruction : code) {
+      const uint32_t rd = random() % 8, rs1 = random() % 8, rs2 = random() % 8;
+      const uint32_t kind = random() % 8, offset = random() % 64 * 4;
+      if (kind < 4) {
+        const uint32_t match = computations[random() % std::size(computations)];
+        instruction = match | rd << 7 | rs1 << 15 | rs2 << 20;
+        if ((match & 0x707f) == 0x13 || (match & 0x7f) == 0x37) instruction ^= random() << 25;
+      } else if (kind == 4) {  // skips one instruction
+        instruction = branches[random() % std::size(branches)] | rs1 << 15 | rs2 << 20 | 8 << 7;
+      } else if (kind == 5) {
+        instruction = loads[random() % std::size(loads)] | rd << 7 | 8 << 15 | offset << 20;
+      } else {
+        instruction = stores[random() % std::size(stores)] | 8 << 15 | rs2 << 20 | (offset & 31) << 7 |
+                      offset >> 5 << 25;
+      }
+    }
+    code[std::size(code) - 2] = code[std::size(code) - 1] = ebreak;
+    const auto start = [&](TestMachine& machine) {
+      machine.load(code);
+      for (int i = 1; i < 8; ++i) machine.core.x[i] = edges[(i + round) % std::size(edges)];
+      machine.core.x[8] = 0x20000000;
+      machine.core.writeMemory(0x20000000, std::as_bytes(std::span(code, 64)));
+      machine.core.setBreakpoint(sizeof code - 8, true);
+      machine.core.setBreakpoint(sizeof code - 4, true);
+    };
+    start(blocks);
+    start(steps);
+    ASSERT_EQ(blocks.core.run(1000), Stop::Breakpoint);
+    while (steps.core.pc < sizeof code - 8) ASSERT_EQ(steps.core.step(), Stop::Budget);
+    blocks.core.x[32] = steps.core.x[32];
+    ASSERT_EQ(blocks.core.x, steps.core.x) << "round " << round;
+    ASSERT_EQ(blocks.core.pc, steps.core.pc);
+    ASSERT_EQ(
+        std::memcmp(blocks.core.localMemory(0x20000000, 256), steps.core.localMemory(0x20000000, 256), 256),
+        0);
+  }
+  EXPECT_EQ(blocks.core.instructions(), steps.core.instructions());
+}
+
+class Programs : public testing::TestWithParam<const char*> {
+ protected:
+  std::string path(const std::string& name) const {
+    return std::string("processor/programs/O") + GetParam() + "/" + name;
+  }
+  TestMachine machine;
+};
+INSTANTIATE_TEST_SUITE_P(Levels, Programs, testing::Values("0", "2", "s"),
+                         [](const auto& level) { return std::string("O") + level.param; });
+
+TEST_P(Programs, GiveTheResultsOfTheHost) {
+  machine.load(path("mixture.elf"));
+  machine.run();
+  ASSERT_EQ(machine.exitCode, 0u);
+  std::string expected;
+  for (uint32_t seed = 1; seed <= 100; ++seed) {
+    char line[16];
+    std::snprintf(line, sizeof line, "%08x\n", mixture(seed));
+    expected += line;
+  }
+  EXPECT_EQ(machine.output, expected);
+}
+
+TEST_P(Programs, FindTheArchitectureTheyKnow) {
+  machine.load(path("architecture.elf"));
+  machine.run();
+  EXPECT_EQ(machine.exitCode, 0u) << "is the line of architecture.c whose check failed";
+}
+
+TEST(Core, ReportsATrapHandlerThatTraps) {
+  TestMachine machine;
+  const uint32_t jumpIntoNothing[] = {encode(lw, 10, 0, -4)};
+  machine.load(jumpIntoNothing);
+  EXPECT_EQ(machine.run(), Stop::Lockup);
+}
+
+TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
+  TestMachine machine;
+  const uint32_t loop[] = {encode(addi, 5, 5, 1), encode(sw, 0, 6, 5),
+                           0xff9ff06f};  // counts, stores, jumps back
+  machine.load(loop);
+  machine.core.x[6] = TestMachine::outside;
+  EXPECT_EQ(machine.run(3000), Stop::Budget);
+  machine.core.setBreakpoint(4, true);
+  for (int i = 0; i < 3; ++i) {
+    const uint32_t before = machine.core.x[5];
+    EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
+    EXPECT_EQ(machine.core.pc, 4u);
+    EXPECT_EQ(machine.core.x[5], before + (i ? 1 : machine.core.x[5] - before));
+  }
+  machine.core.setBreakpoint(4, false);
+  const Core::Watchpoint written{TestMachine::outside + 2, TestMachine::outside + 2, false, true};
+  machine.core.addWatchpoint(written);
+  EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
+  EXPECT_EQ(machine.core.pc, 8u);
+  EXPECT_EQ(machine.core.hit().address, TestMachine::outside);
+  machine.core.removeWatchpoint(written);
+  EXPECT_EQ(machine.run(3000), Stop::Budget);
+}
+
+TEST(Core, SeesAtOnceThatAWindowCloses) {
+  TestMachine machine;
+  const uint32_t loop[] = {encode(lw, 5, 6, 0), 0xffdff06f};
+  machine.load(loop);
+  machine.core.x[6] = TestMachine::outside;
+  machine.run(3000);
+  EXPECT_EQ(machine.accesses, 1);
+  machine.present = false;
+  machine.core.invalidate(TestMachine::outside, TestMachine::outside + 4095);
+  machine.core.writeControlRegister(0x305, 0x1000);
+  machine.core.setBreakpoint(0x1000, true);
+  EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
+  uint32_t cause = 0;
+  machine.core.readControlRegister(0x342, cause);
+  EXPECT_EQ(cause, 5u);
+}
+
+}  // namespace
+}  // namespace pexim

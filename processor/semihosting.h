@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "core.h"
+
+namespace pexim {
+
+/// Who stands behind the target's console, and hears that its program ended.
+class Host {
+ public:
+  enum Stream { Input, Output, Error };
+  virtual void write(Stream stream, std::string_view text) = 0;
+  /// Returns how many characters there were, up to the size of the buffer; 0 if none will come.
+  virtual size_t read(std::span<char> buffer) = 0;
+  virtual void exit(uint32_t code, const std::string& reason) = 0;
+
+ protected:
+  ~Host() = default;
+};
+
+/// The calls by which a program uses its host's console, clock and command line, and ends with an exit code.
+/// Files of the host are out of its reach.
+class Semihosting {
+ public:
+  Semihosting(Core& core, Host& host) : core(core), host(host) {}
+
+  /// Serves the call whose number and parameter stand in a0 and a1.
+  void call();
+
+  std::string commandLine;
+  uint64_t clockFrequency = 25'000'000;
+
+ private:
+  uint32_t serve(uint32_t operation, uint32_t parameter);
+  uint32_t open(const std::string& name, uint32_t mode);
+  uint32_t write(uint32_t handle, uint32_t address, uint32_t size);
+  uint32_t read(uint32_t handle, uint32_t address, uint32_t size);
+  uint32_t fail(uint32_t reason);
+
+  uint32_t word(uint32_t address);
+  std::string text(uint32_t address, uint32_t longest);
+  std::string bytes(uint32_t address, uint32_t size);
+
+  Core& core;
+  Host& host;
+  uint32_t error = 0;
+  uint32_t featuresRead = 0;
+};
+
+}  // namespace pexim

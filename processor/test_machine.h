@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstring>
+#include <optional>
+#include <string>
+
+#include "core.h"
+#include "elf_file.h"
+#include "semihosting.h"
+
+namespace pexim {
+
+/// A core with nothing around it but a console and one page of memory at 0x60000000, to run programs on.
+class TestMachine : private Surroundings, private Host {
+ public:
+  static constexpr uint32_t outside = 0x60000000;
+
+  void load(const std::string& path) {
+    const Program program = readElf(path);
+    for (const Program::Segment& segment : program.segments) core.writeMemory(segment.address, segment.data);
+    core.reset(program.entry);
+  }
+
+  /// Puts instructions into the code memory and starts there.
+  template <size_t n>
+  void load(const uint32_t (&code)[n]) {
+    core.writeMemory(0, std::as_bytes(std::span(code)));
+    core.invalidate(0, sizeof code - 1);
+    core.reset(0);
+  }
+
+  /// Runs until the program ends, or something else does; sleep passes in no time.
+  Stop run(int64_t cycles = 1'000'000'000) {
+    const uint64_t end = core.cycles() + cycles;
+    while (core.cycles() < end) {
+      const Stop stop = core.run(2500);
+      if (stop == Stop::Sleeping && core.cyclesToTimer() < end)
+        core.idle(core.cyclesToTimer());
+      else if (stop != Stop::Budget)
+        return stop;
+    }
+    return Stop::Budget;
+  }
+
+  Core core{*this};
+  std::string output;
+  std::optional<uint32_t> exitCode;
+  std::byte memory[4096] = {};
+  bool direct = true, present = true;
+  int accesses = 0;  // that didn't go directly
+
+ private:
+  Outcome transfer(Access& access) override {
+    ++accesses;
+    if (!present || access.address - outside >= sizeof memory) return Outcome::Fault;
+    std::byte* const host = memory + (access.address - outside);
+    if (access.kind == Access::Kind::Write)
+      std::memcpy(host, &access.data, access.size);
+    else
+      std::memcpy(&access.data, host, access.size);
+    return Outcome::Done;
+  }
+  Window window(const Access&) override {
+    return {outside, outside + sizeof memory - 1, direct ? memory : nullptr, true, true};
+  }
+  void semihostingCall() override { semihosting.call(); }
+
+  void write(Stream, std::string_view text) override { output += text; }
+  size_t read(std::span<char>) override { return 0; }
+  void exit(uint32_t code, const std::string&) override {
+    exitCode = code;
+    core.stop();
+  }
+
+  Semihosting semihosting{core, *this};
+};
+
+}  // namespace pexim
