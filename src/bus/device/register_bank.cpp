@@ -14,9 +14,16 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules,
   debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
 }
 
-void RegisterBank::add(std::span<const kt::Register> registers) {
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets)
+    : RegisterBank(device, rules, std::span<const kt::Register>()) {
+  add(device.componentType().registers, offsets);
+  add(device.componentType().unlistedRegisters, offsets);
+}
+
+void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
   for (const kt::Register& row : registers) {
-    const size_t word = row.offset / 4;
+    if (!offsets.contains(row.offset)) continue;
+    const size_t word = (row.offset - offsets.first) / 4;
     if (word >= byWord_.size()) byWord_.resize(word + 1);
     byWord_[word] = &row;
   }
@@ -37,6 +44,7 @@ Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
 }
 
 Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
+  if (transaction.size() & rules_.ignoredWriteSizes) return Tx_Result::OK;
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
   if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;

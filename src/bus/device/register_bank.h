@@ -28,6 +28,7 @@ struct RegisterRules {
   bool writesAtWordsOnly = false;  // narrow writes, too, need a multiple of 4 as their address
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
+  uint32_t ignoredWriteSizes = 0;  // answered as done whatever else is wrong with them, without any effect
 };
 
 class RegisterBank final : public Device {
@@ -37,11 +38,14 @@ class RegisterBank final : public Device {
       : RegisterBank(device, rules, device.componentType().registers) {
     add(device.componentType().unlistedRegisters);
   }
+  /// With those of the type whose offsets lie in the range; on the bus it starts at 0. For a device that
+  /// answers on several ports.
+  RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets);
   /// With a table of its own, which must outlive the bank, for a device that has several banks.
   RegisterBank(kt::WroughtComponent& device, RegisterRules rules, std::span<const kt::Register> registers);
 
  private:
-  void add(std::span<const kt::Register> registers);
+  void add(std::span<const kt::Register> registers, Range offsets = Range::all());
   Tx_Result readRegister(const ReadTransaction& transaction);
   Tx_Result writeRegister(const WriteTransaction& transaction);
   template <class Access>

@@ -1,0 +1,530 @@
+#include "peripherals/protection/secure_control.h"
+
+#include <algorithm>
+
+#include "bus/bus_slave.h"
+#include "peripherals/protection/attributed_region.h"
+
+using kt::constant;
+using kt::reads;
+using kt::RegisterAccess;
+using kt::writes;
+using kt::WroughtComponent;
+
+namespace {
+
+// Where debuggers see the registers of each bank. On the bus, every bank starts at 0.
+constexpr uint32_t kBoardSecure = 0;
+constexpr uint32_t kBoardNonSecure = 0x10000;
+constexpr uint32_t kSubsystemSecure = 0x1000000;
+constexpr uint32_t kSubsystemNonSecure = 0x1001000;
+
+constexpr uint64_t kBoardMemorySize = 0x400000;
+constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupported = 1u << 2;
+
+constexpr tq::RegisterRules kBoardRules{.mustBePrivileged = true};
+constexpr tq::RegisterRules kSubsystemRules{
+    .writeSizes = 4, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
+
+KALU2_SecureCtrl& self(WroughtComponent& component) { return static_cast<KALU2_SecureCtrl&>(component); }
+
+void addIdentification(std::vector<kt::Register>& rows, uint32_t bank, const std::string& peripheral,
+                       const std::string& component, std::array<uint32_t, 4> part) {
+  rows.push_back({bank + 0xFD0, peripheral + "4", constant(0x04), "Peripheral ID 4"});
+  const std::array<uint32_t, 4> ids{0x0D, 0xF0, 0x05, 0xB1};
+  for (uint32_t i = 0; i < 4; ++i) {
+    const std::string number = std::to_string(i);
+    rows.push_back({bank + 0xFE0 + 4 * i, peripheral + number, constant(part[i]), "Peripheral ID " + number});
+  }
+  for (uint32_t i = 0; i < 4; ++i) {
+    const std::string number = std::to_string(i);
+    rows.push_back({bank + 0xFF0 + 4 * i, component + number, constant(ids[i]), "Component ID " + number});
+  }
+}
+
+/// Some elements of an array of ports under a name of their own.
+template <class Port>
+kt::PortRow publishes(std::string name, uint32_t count, Port port) {
+  return {std::move(name), [=](WroughtComponent& component, const std::string& name) {
+            if (count == 1) return component.publishPeerPort(name, port(self(component), 0));
+            for (uint32_t i = 0; i < count; ++i) component.publishPeerPort(name, i, port(self(component), i));
+          }};
+}
+
+}  // namespace
+
+const kt::ComponentType& KALU2_SecureCtrl::type() {
+  using Ctrl = KALU2_SecureCtrl;
+  static const kt::ComponentType type = [] {
+    auto nonSecureOut = [](uint32_t first) {
+      return
+          [first](Ctrl& ctrl, uint32_t i) -> kt::Port& { return ctrl.controllers_[first + i].nonSecureOut; };
+    };
+    auto privilegesOut = [](uint32_t first) {
+      return
+          [first](Ctrl& ctrl, uint32_t i) -> kt::Port& { return ctrl.controllers_[first + i].privilegesOut; };
+    };
+    auto dmaSecure = [](uint32_t channel) {
+      return [channel](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.dmaSecure_[channel]; };
+    };
+    const kt::Range mask{0, 0xFFFF};
+    const std::string qrm = "Disables support for individual bits on the QRMNSPPCEXP";
+    const std::string qlt = "Disables support for individual bits on the QLTNSPPCEXP";
+
+    kt::ComponentType type{
+        .name = "KALU2_SecureCtrl",
+        .description = "KALU2 Secure Control Register Block",
+        .parameters =
+            {{"NSC_CFG_0", &Ctrl::NSC_CFG_0, false, "Whether 0x10000000..0x1FFFFFFF is non-secure-callable"},
+             {"NSC_CFG_1", &Ctrl::NSC_CFG_1, false, "Whether 0x30000000..0x3FFFFFFF is non-secure-callable"},
+             {"DISABLE_GATING", &Ctrl::DISABLE_GATING, false, "Disable Memory gating logic"},
+             {"FLASH_BLOCK_CFG",
+              &Ctrl::FLASH_BLOCK_CFG,
+              kt::Hex{3},
+              {0, 49},
+              "Flash Block size configuration"},
+             {"SRAM_BLOCK_CFG", &Ctrl::SRAM_BLOCK_CFG, kt::Hex{3}, {0, 49}, "SRAM Block size configuration"},
+             {"FLASH_WATERMARK_SUPPORTED", &Ctrl::FLASH_WATERMARK_SUPPORTED, true,
+              "Flash Watermark supported"},
+             {"SRAM_WATERMARK_SUPPORTED", &Ctrl::SRAM_WATERMARK_SUPPORTED, true, "SRAM Watermark supported"},
+             {"platform_type",
+              &Ctrl::platform_type,
+              0,
+              {0, 4},
+              "0:KALU2 ; 1:KESTR Kit ; 2:DRX-610 ; 3:VOLP ; 4:Ombra_DRX-710"},
+             {"QRMPPCEXP_DIS0", &Ctrl::QRMPPCEXP_DIS0, 0, mask, qrm + "0 and QRMPPPCEXP0 buses"},
+             {"QRMPPCEXP_DIS1", &Ctrl::QRMPPCEXP_DIS1, 0, mask, qrm + "1 and QRMPPPCEXP1 buses"},
+             {"QRMPPCEXP_DIS2", &Ctrl::QRMPPCEXP_DIS2, 0, mask, qrm + "2 and QRMPPPCEXP2 buses"},
+             {"QRMPPCEXP_DIS3", &Ctrl::QRMPPCEXP_DIS3, 0, mask, qrm + "3 and QRMPPPCEXP3 buses"},
+             {"QLTPPCEXP_DIS0", &Ctrl::QLTPPCEXP_DIS0, 0, mask, qlt + "0 and QLTPPPCEXP0 buses"},
+             {"QLTPPCEXP_DIS1", &Ctrl::QLTPPCEXP_DIS1, 0, mask, qlt + "1 and QLTPPPCEXP1 buses"},
+             {"QLTPPCEXP_DIS2", &Ctrl::QLTPPCEXP_DIS2, 0, mask, qlt + "2 and QLTPPPCEXP2 buses"},
+             {"QLTPPCEXP_DIS3", &Ctrl::QLTPPCEXP_DIS3, 0, mask, qlt + "3 and QLTPPPCEXP3 buses"}},
+        .ports = {{"dbgen_out", &Ctrl::dbgen_out},
+                  {"niden_out", &Ctrl::niden_out},
+                  {"spiden_out", &Ctrl::spiden_out},
+                  {"spniden_out", &Ctrl::spniden_out},
+                  {"nsdefslv_out", &Ctrl::nsdefslv_out},
+                  {"cpuwait_out", &Ctrl::cpuwait_out},
+                  publishes("dma0_secure", 1, dmaSecure(0)),
+                  publishes("dma1_secure", 1, dmaSecure(1)),
+                  publishes("dma2_secure", 1, dmaSecure(2)),
+                  publishes("dma3_secure", 1, dmaSecure(3)),
+                  {"SecureErrorIRQ", &Ctrl::SecureErrorIRQ},
+                  publishes("qltnsppcexp", 4, nonSecureOut(0)),
+                  publishes("qrmnsppc0", 1, nonSecureOut(4)),
+                  publishes("qrmnsppc1", 1, nonSecureOut(5)),
+                  publishes("qrmnsppcexp", 4, nonSecureOut(8)),
+                  publishes("qltpppcexp", 4, privilegesOut(0)),
+                  publishes("qrmpppc0", 1, privilegesOut(4)),
+                  publishes("qrmpppc1", 1, privilegesOut(5)),
+                  publishes("qrmpppcexp", 4, privilegesOut(8)),
+                  {"security_resp", &Ctrl::security_resp},
+                  kt::ownPort<tq::Bus>("tqbus_secure_kalu2"),
+                  kt::ownPort<tq::Bus>("tqbus_secure_kestr"),
+                  kt::ownPort<tq::Bus>("tqbus_nonsecure_kalu2"),
+                  kt::ownPort<tq::Bus>("tqbus_nonsecure_kestr"),
+                  kt::ownPort<tq::Bus>("idau"),
+                  kt::ownPort<kt::StateSignal>("mpc_in", 32),
+                  kt::ownPort<kt::StateSignal>("ppc_in", 32),
+                  kt::ownPort<kt::StateSignal>("msc_in", 32),
+                  kt::ownPort<kt::StateSignal>("brg_in", 32),
+                  publishes("mpc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.mpc_.out; }),
+                  publishes("ppc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.ppc_.out; }),
+                  publishes("msc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.msc_.out; }),
+                  publishes("brg_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.bridge_.out; }),
+                  {"filter_platform_type", &Ctrl::filter_platform_type}},
+        .children = {{"busslave_s_kalu2", tq::BusSlave::type(), {{"size", 0x6000}}},
+                     {"busslave_ns_kalu2", tq::BusSlave::type(), {{"size", 0x6000}}},
+                     {"busslave_s_kes", tq::BusSlave::type(), {{"size", 0x6000}}},
+                     {"busslave_ns_kes", tq::BusSlave::type(), {{"size", 0x6000}}},
+                     {"idau_busmaster", tq::BusMaster::type()}},
+        .wires = {{"tqbus_secure_kalu2", "busslave_s_kalu2.tqbus_s"},
+                  {"tqbus_nonsecure_kalu2", "busslave_ns_kalu2.tqbus_s"},
+                  {"tqbus_secure_kestr", "busslave_s_kes.tqbus_s"},
+                  {"tqbus_nonsecure_kestr", "busslave_ns_kes.tqbus_s"},
+                  {"busslave_s_kalu2.device", &Ctrl::boardSecure_},
+                  {"busslave_ns_kalu2.device", &Ctrl::boardNonSecure_},
+                  {"busslave_s_kes.device", &Ctrl::subsystemSecure_},
+                  {"busslave_ns_kes.device", &Ctrl::subsystemNonSecure_},
+                  {"idau_busmaster.tqbus_m", "idau"},
+                  {&Ctrl::idauMaster_, "idau_busmaster.control"},
+                  {"mpc_in[*]", &Ctrl::inputChanged<&Ctrl::mpc_>},
+                  {"mpc_in[*]", &Ctrl::inputState<&Ctrl::mpc_>},
+                  {"ppc_in[*]", &Ctrl::inputChanged<&Ctrl::ppc_>},
+                  {"ppc_in[*]", &Ctrl::inputState<&Ctrl::ppc_>},
+                  {"msc_in[*]", &Ctrl::inputChanged<&Ctrl::msc_>},
+                  {"msc_in[*]", &Ctrl::inputState<&Ctrl::msc_>}},
+        .registers = boardRegisters(),
+        .make = kt::make<Ctrl>};
+    for (kt::Register& row : subsystemRegisters()) type.registers.push_back(std::move(row));
+    // These answer on the bus only.
+    type.unlistedRegisters = {{kBoardSecure + 0x004, "", reads(&Ctrl::callableRegions), ""}};
+    addIdentification(type.unlistedRegisters, kBoardSecure, "", "", {0x51, 0xB8, 0x0B, 0x00});
+    return describe(std::move(type), {.in = "mem_gating_filter_in", .out = "mem_gating_filter_out"});
+  }();
+  return type;
+}
+
+// ---- The registers
+
+KALU2_SecureCtrl::Registers KALU2_SecureCtrl::boardRegisters() {
+  using Ctrl = KALU2_SecureCtrl;
+  Registers rows{
+      {0x000,
+       "CTRL",
+       {reads(&Ctrl::CTRL).read, writes(&Ctrl::writeControl).write},
+       "Debug Authentication and Default Slave Control"},
+      {0x00C, "CPUWAIT", {reads(&Ctrl::CPUWAIT).read, writes(&Ctrl::writeCpuWait).write}, "Cpu Wait Control"},
+      {0x008,
+       "SecErrState",
+       {reads(&Ctrl::SecErrState).read, writes(&Ctrl::clearErrors).write},
+       "Secure Error (SecureErrorIRQ) status"}};
+  // Of each set of four only the first exists here.
+  auto addSet = [&](uint32_t offset, const std::string& name, RegisterAccess access) {
+    for (uint32_t i = 0; i < 4; ++i) {
+      const std::string full = name + std::to_string(i);
+      rows.push_back({offset + 4 * i, full, i == 0 ? access : constant(0), full});
+    }
+  };
+  addSet(0x020, "QLTSELCTRL", {reads(&Ctrl::QLTSELCTRL0).read, writes(&Ctrl::writeSelection).write});
+  addSet(0x030, "QRMSELCTRL",
+         {reads(&Ctrl::QRMSELCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMSELCTRL0, 0x811F0177>).write});
+  addSet(0x040, "QLTSAPCTRL",
+         {reads(&Ctrl::QLTSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QLTSAPCTRL0, 0x0001830F>).write});
+  addSet(0x050, "QRMSAPCTRL",
+         {reads(&Ctrl::QRMSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMSAPCTRL0, 0x811F0177>).write});
+  rows.push_back(
+      {kBoardNonSecure + 0x030,
+       "QLTNSAPCTRL0",
+       {reads(&Ctrl::QLTNSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QLTNSAPCTRL0, 0x0001830F>).write},
+       "QLTNSAPCTRL0"});
+  rows.push_back(
+      {kBoardNonSecure + 0x040,
+       "QRMNSAPCTRL0",
+       {reads(&Ctrl::QRMNSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMNSAPCTRL0, 0x0001830F>).write},
+       "QRMNSAPCTRL0"});
+  addMemoryRegisters(rows, 0x1000, "FLASH", "Flash", &Ctrl::codeMemory_);
+  addMemoryRegisters(rows, 0x3000, "SRAM", "SRAM", &Ctrl::sram_);
+  return rows;
+}
+
+void KALU2_SecureCtrl::addMemoryRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                          const std::string& title, BoardMemory KALU2_SecureCtrl::*memory) {
+  auto add = [&](uint32_t at, const char* suffix, auto read, auto write, const char* text) {
+    rows.push_back({offset + at, name + suffix,
+                    RegisterAccess{[=](WroughtComponent& component) -> uint64_t {
+                                     return read(self(component).*memory);
+                                   },
+                                   [=](WroughtComponent& component, uint64_t value) {
+                                     write(self(component).*memory, static_cast<uint32_t>(value));
+                                   }},
+                    title + text});
+  };
+  auto ignored = [](BoardMemory&, uint32_t) {};
+  add(
+      0x00, "_CTRL", [](BoardMemory& m) { return m.control | (m.hasWatermark ? kWatermarkSupported : 0); },
+      [](BoardMemory& m, uint32_t value) { m.writeControl(value); }, " Gating Control register");
+  add(
+      0x08, "_WMK_RBAR", [](BoardMemory& m) { return m.windowFirst; },
+      [](BoardMemory& m, uint32_t value) {
+        m.windowFirst = value & 0x00FFFFE0;
+        m.update();
+      },
+      " Non-Secure region watermark Base");
+  add(
+      0x0C, "_WMK_RLAR", [](BoardMemory& m) { return m.windowLast; },
+      [](BoardMemory& m, uint32_t value) {
+        m.windowLast = value | 0x1F;
+        m.update();
+      },
+      " Non-Secure region watermark Limit");
+  add(
+      0x10, "_BLK_MAX", [](BoardMemory& m) { return m.lastIndex(); }, ignored,
+      " Maximum value of block based index register");
+  add(
+      0x14, "_BLK_CFG", [](BoardMemory& m) { return m.blockConfig; }, ignored,
+      " Block size Configuration Register");
+  add(
+      0x18, "_BLK_IDX", [](BoardMemory& m) { return m.index; },
+      [](BoardMemory& m, uint32_t value) {
+        if (value <= m.lastIndex()) m.index = value;
+      },
+      " Block Index value for accessing block basesd look up table");
+  add(
+      0x1C, "_BLK_LUT", [](BoardMemory& m) { return m.tableWord(m.index); },
+      [](BoardMemory& m, uint32_t value) { m.writeTable(value); }, " Block based gating Look Up Table");
+}
+
+KALU2_SecureCtrl::Registers KALU2_SecureCtrl::subsystemRegisters() {
+  using Ctrl = KALU2_SecureCtrl;
+  Registers rows{
+      {kSubsystemSecure + 0x10,
+       "SECRESPCFG",
+       {reads(&Ctrl::SECRESPCFG).read, writes(&Ctrl::writeResponse).write},
+       "Security Violation Response Configuration Register"},
+      {kSubsystemSecure + 0x14,
+       "NSCCFG",
+       {reads(&Ctrl::NSCCFG).read, writes(&Ctrl::writeCallable).write},
+       "Non Secure Callable Configuration for IDAU"},
+      {kSubsystemSecure + 0x1C, "SECMPCINTSTATUS", reads(&Ctrl::mpcStatus), "Secure MPC Interrupt Status"}};
+  addInterruptRegisters<&Ctrl::ppc_>(rows, 0x20, "SECPPCINT", "Secure PPC");
+  addInterruptRegisters<&Ctrl::msc_>(rows, 0x30, "SECMSCINT", "Secure MSC");
+  addInterruptRegisters<&Ctrl::bridge_>(rows, 0x40, "BRGINT", "Bridge Buffer Error");
+  addPrivilegeRegisters(rows, kSubsystemSecure + 0x50, "NSPPC", "Non-Secure Access",
+                        &PeripheralControl::nonSecure);
+  addPrivilegeRegisters(rows, kSubsystemSecure + 0x90, "SPPPC", "Secure Unprivileged Access",
+                        &PeripheralControl::securePrivileges);
+  rows.push_back({kSubsystemSecure + 0xD0,
+                  "NSMSCEXP",
+                  {reads(&Ctrl::NSMSCEXP).read, writes(&Ctrl::writeDmaSecurity).write},
+                  "Expansion MSC Non-Secure Configuration"});
+  addIdentification(rows, kSubsystemSecure, "PID", "CID", {0x52, 0xB8, 0x2B, 0x00});
+  addPrivilegeRegisters(rows, kSubsystemNonSecure + 0x90, "NSPPPC", "Non-Secure Unprivileged Access",
+                        &PeripheralControl::nonSecurePrivileges);
+  addIdentification(rows, kSubsystemNonSecure, "PIDR", "CIDR", {0x53, 0xB8, 0x0B, 0x00});
+  return rows;
+}
+
+template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
+void KALU2_SecureCtrl::addInterruptRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                             const std::string& title) {
+  auto read = [](uint32_t InterruptGroup::*word) -> RegisterAccess::Read {
+    return [word](WroughtComponent& component) -> uint64_t { return self(component).*group.*word; };
+  };
+  offset += kSubsystemSecure;
+  rows.push_back({offset, name + "STAT", {read(&InterruptGroup::latched), {}}, title + " Interrupt Status"});
+  rows.push_back({offset + 4,
+                  name + "CLR",
+                  {{},
+                   [](WroughtComponent& component, uint64_t value) {
+                     InterruptGroup& interrupts = self(component).*group;
+                     interrupts.latched &= ~(value & interrupts.mask);
+                     driveCombined(interrupts);
+                   }},
+                  title + " Interrupt Clear"});
+  rows.push_back({offset + 8,
+                  name + "EN",
+                  {read(&InterruptGroup::enabled),
+                   [](WroughtComponent& component, uint64_t value) {
+                     InterruptGroup& interrupts = self(component).*group;
+                     interrupts.enabled = value & interrupts.mask;
+                     driveCombined(interrupts);
+                   }},
+                  title + " Interrupt Enable"});
+}
+
+void KALU2_SecureCtrl::addPrivilegeRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                             const std::string& title, uint32_t PeripheralControl::*word) {
+  const std::string text = " slave Peripheral Protection Control";
+  rows.push_back({offset, "QLT" + name + "0", constant(0), title + " QLT" + text + " #0"});
+  for (uint32_t i = 0; i < kControllers; ++i) {
+    if (!exists(i)) continue;
+    const std::string bus = i < 4 ? "QLT" : "QRM";
+    const std::string number = std::to_string(i % 4);
+    const bool isExpansion = i < 4 || i > 7;
+    RegisterAccess access{
+        [=](WroughtComponent& component) -> uint64_t { return self(component).controllers_[i].*word; },
+        [=](WroughtComponent& component, uint64_t value) {
+          self(component).writeController(i, word, static_cast<uint32_t>(value));
+        }};
+    rows.push_back({offset + 0x10 + 4 * i, bus + name + (isExpansion ? "EXP" : "") + number,
+                    std::move(access),
+                    isExpansion ? "Expansion " + number + " " + title + " " + bus + text
+                                : title + " " + bus + text + " #" + number});
+  }
+}
+
+KALU2_SecureCtrl::KALU2_SecureCtrl(const kt::Creation& creation)
+    : Gate(creation),
+      boardSecure_(*this, kBoardRules, tq::Range{kBoardSecure, kBoardNonSecure - 1}),
+      boardNonSecure_(*this, kBoardRules, tq::Range{kBoardNonSecure, kSubsystemSecure - 1}),
+      subsystemSecure_(*this, kSubsystemRules, tq::Range{kSubsystemSecure, kSubsystemNonSecure - 1}),
+      subsystemNonSecure_(*this, kSubsystemRules,
+                          tq::Range{kSubsystemNonSecure, kSubsystemNonSecure + 0xFFF}) {
+  filter_platform_type.filter.addBinding(
+      [this](const tq::TransactionAttributes*, uint64_t, bool) -> uint32_t { return !isBoard(); });
+}
+
+void KALU2_SecureCtrl::onBuilt() {
+  codeMemory_.blockConfig = FLASH_BLOCK_CFG;
+  codeMemory_.hasWatermark = FLASH_WATERMARK_SUPPORTED;
+  sram_.blockConfig = SRAM_BLOCK_CFG;
+  sram_.hasWatermark = SRAM_WATERMARK_SUPPORTED;
+}
+
+void KALU2_SecureCtrl::onInit() { idau_.reset(idauMaster_.createTransactionGenerator()); }
+
+void KALU2_SecureCtrl::onReset(int) {
+  CTRL = 0x0001000F;
+  CPUWAIT = 2;
+  SecErrState = QLTSELCTRL0 = QRMSELCTRL0 = QLTSAPCTRL0 = QRMSAPCTRL0 = QLTNSAPCTRL0 = QRMNSAPCTRL0 = 0;
+  SECRESPCFG = NSMSCEXP = 0;
+  NSCCFG = callableRegions();
+  for (PeripheralControl& controller : controllers_) {
+    controller.nonSecure = controller.securePrivileges = controller.nonSecurePrivileges = 0;
+  }
+  for (InterruptGroup* group : {&mpc_, &ppc_, &msc_, &bridge_}) group->latched = 0;
+  ppc_.enabled = msc_.enabled = bridge_.enabled = 0;
+  codeMemory_.reset();
+  sram_.reset();
+
+  driveOutputs();
+  forgetRoutes();
+  tellRegion(1, NSC_CFG_0);
+  tellRegion(3, NSC_CFG_1);
+}
+
+void KALU2_SecureCtrl::driveOutputs() {
+  if (isBoard()) {
+    dbgen_out.drive(true);
+    niden_out.drive(true);
+    spiden_out.drive(CTRL & 1u << 2);
+    spniden_out.drive(CTRL & 1u << 3);
+    for (uint32_t i = 0; i < 2; ++i) cpuwait_out[i].drive(CPUWAIT >> i & 1);
+  }
+  nsdefslv_out.drive(CTRL & 1u << 16);
+  for (kt::Signal& channel : dmaSecure_) channel.drive(true);
+  for (PeripheralControl& controller : controllers_) {
+    controller.nonSecureOut.setValue(0);
+    controller.privilegesOut.setValue(0);
+  }
+  security_resp.setValue(SECRESPCFG);
+  for (InterruptGroup* group : {&mpc_, &ppc_, &msc_, &bridge_}) driveCombined(*group);
+}
+
+template <uint32_t KALU2_SecureCtrl::*word, uint32_t mask>
+void KALU2_SecureCtrl::writeMasked(uint32_t value) {
+  this->*word = value & mask;
+  forgetRoutes();
+}
+
+void KALU2_SecureCtrl::writeControl(uint32_t value) {
+  const uint32_t changed = CTRL ^ value;
+  if (isBoard()) {
+    if (changed & 1u << 2) spiden_out.drive(value & 1u << 2);
+    if (changed & 1u << 3) spniden_out.drive(value & 1u << 3);
+  }
+  if (changed & 1u << 16) nsdefslv_out.drive(value & 1u << 16);
+  CTRL = value | 3;
+  forgetRoutes();
+}
+
+void KALU2_SecureCtrl::writeCpuWait(uint32_t value) {
+  if (!isBoard()) return;
+  for (uint32_t i = 0; i < 2; ++i) {
+    if ((CPUWAIT ^ value) >> i & 1) cpuwait_out[i].drive(value >> i & 1);
+  }
+  CPUWAIT = value & 3;
+}
+
+void KALU2_SecureCtrl::writeSelection(uint32_t value) {
+  value &= 0x0003830F;
+  if (value == QLTSELCTRL0) return;
+  for (uint32_t channel = 0; channel < 2; ++channel) dmaSecure_[channel].drive(!(value >> (8 + channel) & 1));
+  QLTSELCTRL0 = value;
+  forgetRoutes();
+}
+
+void KALU2_SecureCtrl::writeResponse(uint32_t value) {
+  SECRESPCFG = value & 1;
+  security_resp.setValue(SECRESPCFG);
+  forgetRoutes();
+}
+
+void KALU2_SecureCtrl::writeCallable(uint32_t value) {
+  const uint32_t changed = NSCCFG ^ value;
+  NSCCFG = value & 3;
+  if (changed & 1) tellRegion(1, value & 1);
+  if (changed & 2) tellRegion(3, value & 2);
+}
+
+void KALU2_SecureCtrl::tellRegion(uint32_t region, bool isCallable) {
+  auto& idau = dynamic_cast<tq::Bus&>(*lookupPort("idau"));
+  if (!idau_ || idau.doWriteAccess.isUnbound()) return;
+  const uint64_t first = uint64_t{region} << 28;
+  AttributedRegion message{.first = first,
+                           .last = first + 0x0FFFFFFF,
+                           .attributes = AttributedRegion::kValid | region |
+                                         (isCallable ? AttributedRegion::kNonSecureCallable : 0)};
+  idau_->writeBurst(0, &message, 3, 4);
+}
+
+void KALU2_SecureCtrl::writeDmaSecurity(uint32_t value) {
+  NSMSCEXP = value & 0xFFFF0000;
+  for (uint32_t channel = 0; channel < 4; ++channel)
+    dmaSecure_[channel].drive(!(value >> (16 + channel) & 1));
+  forgetRoutes();
+}
+
+uint32_t KALU2_SecureCtrl::maskOf(uint32_t controller) const {
+  const uint32_t disabled[kControllers] = {
+      QLTPPCEXP_DIS0, QLTPPCEXP_DIS1, QLTPPCEXP_DIS2, QLTPPCEXP_DIS3, ~7u, ~1u, ~0u, ~0u,
+      QRMPPCEXP_DIS0, QRMPPCEXP_DIS1, QRMPPCEXP_DIS2, QRMPPCEXP_DIS3};
+  return ~disabled[controller] & 0xFFFF;
+}
+
+void KALU2_SecureCtrl::writeController(uint32_t number, uint32_t PeripheralControl::*word, uint32_t value) {
+  PeripheralControl& controller = controllers_[number];
+  controller.*word = value &= maskOf(number);
+  if (word == &PeripheralControl::nonSecure) {
+    controller.nonSecureOut.setValue(value);
+  } else {
+    // Each half of the privileges counts for the peripherals of its own world.
+    const bool isSecureHalf = word == &PeripheralControl::securePrivileges;
+    controller.privilegesOut.setValue(value & (isSecureHalf ? ~controller.nonSecure : controller.nonSecure));
+  }
+  forgetRoutes();
+}
+
+// ---- The interrupts
+
+template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
+void KALU2_SecureCtrl::inputChanged(uint32_t input, kt::Signal::State state) {
+  InterruptGroup& interrupts = this->*group;
+  if (input + interrupts.firstBit > 31) return;
+  const uint32_t bit = 1u << (input + interrupts.firstBit);
+  const bool isActive = state == kt::Signal::State::Set;
+  if (isActive && !(interrupts.enabled & bit)) return;
+  interrupts.latched = isActive ? interrupts.latched | bit : interrupts.latched & ~bit;
+  driveCombined(interrupts);
+}
+
+template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
+kt::Signal::State KALU2_SecureCtrl::inputState(uint32_t input) {
+  const uint64_t latched = (this->*group).latched;
+  return latched >> (input + (this->*group).firstBit) & 1 ? kt::Signal::State::Set : kt::Signal::State::Clear;
+}
+
+// ---- The memories of the board
+
+void KALU2_SecureCtrl::BoardMemory::reset() {
+  control = windowFirst = index = 0;
+  windowLast = 0x1E;
+  update();
+}
+
+void KALU2_SecureCtrl::BoardMemory::update() {
+  configure({.blockConfig = blockConfig,
+             .size = kBoardMemorySize,
+             .hasTable = (control & kHasTable) != 0,
+             .hasWindow = control & kHasWindow && hasWatermark,
+             .windowFirst = windowFirst,
+             .windowLast = windowLast});
+  owner_.forgetRoutes();
+}
+
+uint32_t KALU2_SecureCtrl::BoardMemory::lastIndex() const {
+  const uint64_t words = kBoardMemorySize >> (blockConfig + 10);
+  return static_cast<uint32_t>(words ? words - 1 : 0);
+}
+
+void KALU2_SecureCtrl::BoardMemory::writeControl(uint32_t value) {
+  control = value & 0x33;
+  update();
+}
+
+void KALU2_SecureCtrl::BoardMemory::writeTable(uint32_t value) {
+  setTableWord(index, value);
+  owner_.forgetRoutes();
+}

@@ -1,0 +1,158 @@
+// The platform's security configuration: register banks through which secure software sets up the protection
+// controllers, the interrupts of those controllers, and the filter that all memory traffic passes.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "bus/device/gate.h"
+#include "bus/device/register_bank.h"
+#include "bus/masters/transaction_generator.h"
+#include "framework/protocols.h"
+#include "peripherals/protection/memory_gating.h"
+
+class KALU2_SecureCtrl final : public tq::Gate {
+ public:
+  static const kt::ComponentType& type();
+  explicit KALU2_SecureCtrl(const kt::Creation& creation);
+
+ private:
+  using Registers = std::vector<kt::Register>;
+
+  /// One of the two memories of the board that the block itself protects, code memory and SRAM.
+  class BoardMemory final : public MemGating {
+   public:
+    BoardMemory(KALU2_SecureCtrl& owner, uint32_t statusBit) : owner_(owner), statusBit_(statusBit) {}
+    void reset();
+    void update();
+    uint32_t lastIndex() const;
+    void writeControl(uint32_t value);
+    void writeTable(uint32_t value);
+    uint32_t filter(tq::RemapRequest& request);
+
+    uint32_t control = 0;
+    uint32_t windowFirst = 0;
+    uint32_t windowLast = 0;
+    uint32_t index = 0;
+    uint32_t blockConfig = 3;
+    bool hasWatermark = true;
+
+   private:
+    Verdict judge(const Access& access, bool isMarked) const override;
+    void reportViolation(const Access&) override { owner_.reportViolation(statusBit_); }
+    bool respondWithError(const Access& access) const override;
+
+    KALU2_SecureCtrl& owner_;
+    const uint32_t statusBit_;
+  };
+
+  /// The interrupts of one kind of controller. An input is latched while it is enabled.
+  struct InterruptGroup {
+    uint32_t mask = 0xFFFFFFFF;  // bits of the registers that exist
+    uint32_t firstBit = 0;       // of input 0
+    uint32_t enabled = 0;
+    uint32_t latched = 0;
+    kt::Signal out = {};
+  };
+
+  /// What one peripheral protection controller is told.
+  struct PeripheralControl {
+    uint32_t nonSecure = 0;
+    uint32_t securePrivileges = 0;
+    uint32_t nonSecurePrivileges = 0;
+    kt::ValueState nonSecureOut = {};
+    kt::ValueState privilegesOut = {};
+  };
+  // Their places are those of their registers: four expansion controllers of the QLT bus, two controllers
+  // and, after a gap, four expansion controllers of the QRM bus.
+  static constexpr uint32_t kControllers = 12;
+  static constexpr bool exists(uint32_t controller) { return controller < 6 || controller > 7; }
+
+  static Registers boardRegisters();
+  static void addMemoryRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                 const std::string& title, BoardMemory KALU2_SecureCtrl::*memory);
+  static Registers subsystemRegisters();
+  static void addPrivilegeRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                    const std::string& title, uint32_t PeripheralControl::*word);
+  template <InterruptGroup KALU2_SecureCtrl::*group>
+  static void addInterruptRegisters(Registers& rows, uint32_t offset, const std::string& name,
+                                    const std::string& title);
+
+  void onBuilt() override;
+  void onInit() override;
+  void onReset(int level) override;
+  void driveOutputs();
+
+  // The filter
+  uint32_t remap(tq::RemapRequest& request) override;
+  uint32_t checkSelected(const tq::RemapRequest& request, bool isSecureAlias, uint32_t bit, bool isQrm);
+  uint32_t refuse(bool withError) const { return withError ? tq::kBusError : tq::kReadAsZero; }
+  bool respondsWithError() const;
+  void reportViolation(uint32_t statusBit);
+  void pulseError();
+  bool isBoard() const { return platform_type == 0; }
+
+  // Registers with more to do than to keep a value
+  template <uint32_t KALU2_SecureCtrl::*word, uint32_t mask>
+  void writeMasked(uint32_t value);
+  uint32_t callableRegions() const { return uint32_t{NSC_CFG_0} | uint32_t{NSC_CFG_1} << 1; }
+  void clearErrors(uint32_t value) { SecErrState &= ~value; }
+  uint32_t mpcStatus() const { return mpc_.latched; }
+  void writeControl(uint32_t value);
+  void writeCpuWait(uint32_t value);
+  void writeSelection(uint32_t value);
+  void writeResponse(uint32_t value);
+  void writeCallable(uint32_t value);
+  void writeDmaSecurity(uint32_t value);
+  void writeController(uint32_t controller, uint32_t PeripheralControl::*word, uint32_t value);
+  uint32_t maskOf(uint32_t controller) const;
+  void tellRegion(uint32_t region, bool isCallable);
+
+  template <InterruptGroup KALU2_SecureCtrl::*group>
+  void inputChanged(uint32_t input, kt::Signal::State state);
+  template <InterruptGroup KALU2_SecureCtrl::*group>
+  kt::Signal::State inputState(uint32_t input);
+  static void driveCombined(InterruptGroup& group) { group.out.drive(group.latched != 0); }
+
+  // Parameters
+  bool NSC_CFG_0 = false;
+  bool NSC_CFG_1 = false;
+  bool DISABLE_GATING = false;
+  uint32_t platform_type = 0;
+  uint32_t FLASH_BLOCK_CFG = 3;
+  uint32_t SRAM_BLOCK_CFG = 3;
+  bool FLASH_WATERMARK_SUPPORTED = true;
+  bool SRAM_WATERMARK_SUPPORTED = true;
+  uint32_t QRMPPCEXP_DIS0 = 0, QRMPPCEXP_DIS1 = 0, QRMPPCEXP_DIS2 = 0, QRMPPCEXP_DIS3 = 0;
+  uint32_t QLTPPCEXP_DIS0 = 0, QLTPPCEXP_DIS1 = 0, QLTPPCEXP_DIS2 = 0, QLTPPCEXP_DIS3 = 0;
+
+  // Registers of the board
+  uint32_t CTRL = 0;
+  uint32_t SecErrState = 0;
+  uint32_t CPUWAIT = 0;
+  uint32_t QLTSELCTRL0 = 0, QRMSELCTRL0 = 0;
+  uint32_t QLTSAPCTRL0 = 0, QRMSAPCTRL0 = 0;
+  uint32_t QLTNSAPCTRL0 = 0, QRMNSAPCTRL0 = 0;
+  BoardMemory codeMemory_{*this, 0};
+  BoardMemory sram_{*this, 1};
+
+  // Registers of the subsystem
+  uint32_t SECRESPCFG = 0;
+  uint32_t NSCCFG = 0;
+  uint32_t NSMSCEXP = 0;
+  std::array<PeripheralControl, kControllers> controllers_;
+  InterruptGroup mpc_{.enabled = 0xFFFFFFFF};
+  InterruptGroup ppc_{.mask = 0x00F000F3};
+  InterruptGroup msc_{.mask = 0xFFFF0000, .firstBit = 16};
+  InterruptGroup bridge_{.mask = 0xFFFF0000};  // its inputs are never latched
+
+  kt::Signal dbgen_out, niden_out, spiden_out, spniden_out, nsdefslv_out, SecureErrorIRQ;
+  std::array<kt::Signal, 2> cpuwait_out;
+  std::array<kt::Signal, 4> dmaSecure_;
+  kt::ValueState security_resp;
+  tq::TQBusRouterControl filter_platform_type;
+  tq::TransactionMasterControl idauMaster_;
+  std::unique_ptr<tq::TransactionGenerator> idau_;
+
+  tq::RegisterBank boardSecure_, boardNonSecure_, subsystemSecure_, subsystemNonSecure_;
+};
