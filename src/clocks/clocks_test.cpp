@@ -1,0 +1,151 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "clocks/clock_divider.h"
+#include "clocks/clock_timer.h"
+#include "clocks/master_clock.h"
+#include "components/manual_scheduler.h"
+
+namespace kt {
+namespace {
+
+constexpr uint64_t second = 1'000'000'000'000;
+
+/// A board with nothing but clocks: 1 Hz, a fast and a slow one, and a timer on the fast one.
+struct Board : WroughtComponent {
+  using WroughtComponent::WroughtComponent;
+  static const ComponentType& type() {
+    static const ComponentType type{.name = "Board",
+                                    .children = {{"master", MasterClock::type()},
+                                                 {"fast", ClockDivider::type(), {{"mul", 25'000'000}}},
+                                                 {"slow", ClockDivider::type(), {{"div", 1000}}},
+                                                 {"timer", ClockTimer64::type()}},
+                                    .wires = {{"master.clk_out", "fast.clk_in"},
+                                              {"fast.clk_out", "slow.clk_in"},
+                                              {"fast.clk_out", "timer.clk_in"},
+                                              {&Board::rate, "fast.rate"},
+                                              {&Board::slow, "slow.clk_out"},
+                                              {&Board::timer, "timer.timer_control"},
+                                              {"timer.timer_callback", &Board::expired}},
+                                    .make = make<Board>};
+    return type;
+  }
+  uint64_t expired() {
+    expiries.push_back(simulation->scheduler.getCurrentTime());
+    return next;
+  }
+
+  ManualSimulation* simulation = nullptr;
+  ClockRateControl rate;
+  ClockSignal slow;
+  TimerControl64 timer;
+  std::vector<uint64_t> expiries;
+  uint64_t next = 0;
+};
+
+struct Clocks : testing::Test {
+  Clocks() { board.simulation = &simulation; }
+
+  ManualSimulation simulation;
+  std::unique_ptr<WroughtComponent> built = Board::type().instantiate("board", &simulation);
+  Board& board = static_cast<Board&>(*built);
+};
+
+TEST_F(Clocks, RatesFollowTheirSourceDownTheChain) {
+  v1_scheduler::FrequencySource* slow = board.slow.getClock();
+  ASSERT_TRUE(slow);
+  EXPECT_EQ(slow->getFrequency(), 25'000);
+  EXPECT_EQ(slow->getSourcePath(), "master/fast/slow");
+  board.rate.set(50'000'000, 1);
+  EXPECT_EQ(board.slow.rateInHz(), 50'000);
+  simulation.scheduler.advance(second / 2);
+  EXPECT_EQ(board.slow.currentTicks(), 25'000u);
+
+  testing::internal::CaptureStdout();
+  board.init();  // messages come out
+  board.rate.set64(3, 0);
+  EXPECT_EQ(slow->getFrequency(), 0) << "a divider of 0 stops the clock";
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("setRate(mul=3, div=0)"), std::string::npos);
+
+  FrequencyMultiplier alone("alone", [] {});
+  EXPECT_EQ(alone.getValidFrequency(), -1.0);
+  EXPECT_EQ(alone.getSourcePath(), "<unconnected>/alone");
+}
+
+TEST_F(Clocks, AnObserverMayLeaveWhileItIsTold) {
+  struct Leaver : v1_scheduler::FrequencyObserver {
+    void notifyFrequencyChanged(v1_scheduler::FrequencySource& source) override {
+      ++told;
+      source.removeFrequencyObserver(*this);
+    }
+    void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override { ++destroyed; }
+    int told = 0, destroyed = 0;
+  } first, second, late;
+  {
+    FrequencyConstant1Hz source("source");
+    source.addFrequencyObserver(first);
+    source.addFrequencyObserver(first);
+    source.addFrequencyObserver(second);
+    source.notifyFrequencyObservers();
+    source.notifyFrequencyObservers();
+    source.addFrequencyObserver(late);
+  }
+  EXPECT_EQ(first.told, 1);
+  EXPECT_EQ(second.told, 1);
+  EXPECT_EQ(first.destroyed + second.destroyed, 0);
+  EXPECT_EQ(late.destroyed, 1);
+}
+
+TEST_F(Clocks, TimersExpireOnTimeAtAnyRate) {
+  struct Case {
+    uint64_t mul, div, cycles;
+  };
+  // Simulated time ends after 213 days (64 bits of picoseconds): longer counts would never expire.
+  for (const Case& c :
+       {Case{1, 1, 1}, Case{1, 1, 1u << 20}, Case{1, 10, 3}, Case{32'768, 1, 32'768}, Case{3, 1, 1},
+        Case{25'000'000, 1, 250}, Case{10'000'000'000, 1, 1}, Case{10'000'000'000, 1, 1ull << 40}}) {
+    board.expiries.clear();
+    board.rate.set64(c.mul, c.div);
+    const uint64_t start = simulation.scheduler.getCurrentTime();
+    board.timer.set(c.cycles);
+    EXPECT_EQ(board.timer.remaining(), c.cycles);
+    const auto exact =
+        static_cast<uint64_t>(std::llround(static_cast<long double>(c.cycles) * c.div * second / c.mul));
+    simulation.scheduler.advance(exact + 10);
+    EXPECT_EQ(board.expiries, std::vector{start + exact}) << c.cycles << " at " << c.mul << '/' << c.div;
+  }
+}
+
+TEST_F(Clocks, ARateChangeKeepsTheTicksThatAreLeft) {
+  board.rate.set(1000, 1);
+  board.timer.set(1000);
+  simulation.scheduler.advance(second / 2);
+  board.rate.set(2000, 1);
+  EXPECT_EQ(board.timer.remaining(), 500u);
+  simulation.scheduler.advance(second / 8);
+  board.rate.set(0, 1);  // the clock stands still
+  simulation.scheduler.advance(second);
+  EXPECT_TRUE(board.timer.isSet());
+  EXPECT_EQ(board.timer.remaining(), 250u);
+  board.rate.set(250, 1);
+  board.next = 25;  // periodic from now on
+  simulation.scheduler.advance(second + second / 5);
+  const uint64_t first = second * 21 / 8;
+  EXPECT_EQ(board.expiries, (std::vector{first, first + second / 10, first + second / 5}));
+  board.timer.cancel();
+  simulation.scheduler.advance(second);
+  EXPECT_EQ(board.expiries.size(), 3u);
+}
+
+TEST_F(Clocks, ATimerSurvivesACheckpoint) {
+  auto& timer = static_cast<ClockTimer64&>(*board.findChild("timer"));
+  EXPECT_EQ(timer.saveState(), "None");
+  timer.restoreState("1234");
+  EXPECT_EQ(timer.saveState(), "1234");
+  timer.restoreState("12x4");
+  EXPECT_EQ(timer.saveState(), "None") << "a damaged state must not make the timer expire";
+}
+
+}  // namespace
+}  // namespace kt
