@@ -20,6 +20,8 @@ constexpr uint32_t MIE = 1 << 3, MPIE = 1 << 7, MPP = 3 << 11, MPRV = 1 << 17, T
 // Bits of mie and mip.
 constexpr uint32_t softwareInterrupt = 1 << 3, timerInterrupt = 1 << 7, externalInterrupt = 1 << 11;
 
+constexpr Core::Trap noTrap{0, 1, 0};
+
 // The semihosting convention: an ebreak between these two.
 constexpr uint32_t beforeCall = 0x01f01013, afterCall = 0x40705013;
 
@@ -56,7 +58,8 @@ void Core::reset(uint32_t start) {
   local.reset();
   controller.reset();
   nonMaskable = sleeping = stopRequested = lockedUp = hitBreakpoint = false;
-  reservation = lastTrap = passBreakpointAt = 1;
+  reservation = passBreakpointAt = 1;
+  lastTrap = noTrap;
   leave = wasReset = true;
   chooseContext();
 }
@@ -64,14 +67,14 @@ void Core::reset(uint32_t start) {
 // Running.
 
 Stop Core::run(int64_t budget) {
-  const uint64_t end = cycles() + budget;
+  runEnd = cycles() + budget;
   if (passBreakpointAt == pc) {
     const Stop stop = step();
     if (stop != Stop::Budget) return stop;
   }
   while (true) {
     if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
-    const int64_t left = end - cycles();
+    const int64_t left = runEnd - cycles();
     if (left <= 0) return Stop::Budget;
     const uint64_t toTimer = cyclesToTimer();
     const uint32_t at = pc;
@@ -115,6 +118,12 @@ Stop Core::reasonToStop() {
   return Stop::Budget;
 }
 
+void Core::runUntil(uint64_t cycle) {
+  if (cycle >= runEnd) return;
+  runEnd = cycle;
+  leave = true;
+}
+
 void Core::idle(uint64_t cycles) {
   sliceEnd += cycles;
   idleCycles += cycles;
@@ -153,8 +162,9 @@ void Core::takeInterrupt() {
 }
 
 void Core::trap(Cause cause, uint32_t value) {
-  repeatedTraps = pc == lastTrap ? repeatedTraps + 1 : 0;
-  lastTrap = pc;
+  repeatedTraps = pc == lastTrap.pc ? repeatedTraps + 1 : 0;
+  if (repeatedTraps == 0) trapBefore = lastTrap;
+  lastTrap = {static_cast<uint32_t>(cause), pc, value};
   if (repeatedTraps == trapLimit) {
     lockedUp = true;
     return;
@@ -451,7 +461,7 @@ bool Core::system(const Op& op) {
       privileged = mstatus & MPP;
       mstatus = (mstatus & ~(MIE | MPP | (privileged ? 0 : MPRV))) | (mstatus & MPIE ? MIE : 0) | MPIE;
       pc = mepc;
-      if (pc != lastTrap) lastTrap = 1;
+      if (pc != lastTrap.pc) lastTrap = noTrap;
       chooseContext();
       return false;
     case Operation::illegal:
@@ -612,27 +622,16 @@ bool Core::writeControlRegister(uint32_t number, uint32_t value) {
 // Breakpoints.
 
 void Core::stopAtBreakpoint() {
-  lastHit = {pc, Hit::Kind::Code};
+  lastHit = {Hit::Kind::Code, pc, 0, 0};
   passBreakpointAt = pc;
   hitBreakpoint = true;
 }
 
-void Core::setBreakpoint(uint32_t address, bool set) {
-  if (set)
-    breakpoints.insert(address);
-  else
-    breakpoints.erase(address);
+void Core::setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data) {
+  breakpoints = std::move(code);
+  watchpoints = std::move(data);
   codeIsStale = leave = true;
-}
-
-void Core::addWatchpoint(const Watchpoint& watchpoint) {
-  watchpoints.push_back(watchpoint);
-  invalidate(watchpoint.first, watchpoint.last);
-}
-
-void Core::removeWatchpoint(const Watchpoint& watchpoint) {
-  const auto found = std::find(watchpoints.begin(), watchpoints.end(), watchpoint);
-  if (found != watchpoints.end()) watchpoints.erase(found);
+  invalidate(0, ~0u);
 }
 
 void Core::checkWatchpoints(const Access& access) {
@@ -640,7 +639,7 @@ void Core::checkWatchpoints(const Access& access) {
   for (const Watchpoint& watchpoint : watchpoints) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
-    lastHit = {access.address, write ? Hit::Kind::Write : Hit::Kind::Read};
+    lastHit = {write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data};
     hitBreakpoint = leave = true;
   }
 }

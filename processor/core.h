@@ -96,6 +96,9 @@ class Core {
   uint64_t cycles() const { return sliceEnd - remaining; }
   uint64_t instructions() const { return cycles() - idleCycles; }
 
+  /// Ends the present run() before it has come past this cycle; for events that the run itself has set off.
+  void runUntil(uint64_t cycle);
+
   void setInterrupt(int number, bool asserted);
   void setNonMaskableInterrupt(bool asserted);
 
@@ -115,20 +118,28 @@ class Core {
   bool writeControlRegister(uint32_t number, uint32_t value);
   bool isPrivileged() const { return privileged; }
 
-  // Breakpoints. Code stops before the instruction, data after the access.
+  /// Accesses that stop the core after them.
   struct Watchpoint {
     uint32_t first, last;
     bool onRead, onWrite;
-    bool operator==(const Watchpoint&) const = default;
   };
+  /// What stopped the core: the instruction that it stands before, or an access that it has just made.
   struct Hit {
-    uint32_t address;
     enum class Kind : uint8_t { Code, Read, Write } kind;
+    uint32_t address;
+    uint32_t size;
+    uint32_t data;
   };
-  void setBreakpoint(uint32_t address, bool set);
-  void addWatchpoint(const Watchpoint& watchpoint);
-  void removeWatchpoint(const Watchpoint& watchpoint);
+  /// In place of those that were there.
+  void setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data);
   const Hit& hit() const { return lastHit; }
+
+  struct Trap {
+    uint32_t cause, pc, value;
+  };
+  /// After a lockup: the trap that led to the handler, and the one in which the handler ends again and again.
+  const Trap& firstTrap() const { return trapBefore; }
+  const Trap& endlessTrap() const { return lastTrap; }
 
   /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
   std::array<uint32_t, 33> x{};
@@ -198,10 +209,10 @@ class Core {
   bool sleeping = false;
   uint32_t reservation = 1;  // the word of the last load-reserved; 1 is none
   int repeatedTraps = 0;
-  uint32_t lastTrap = 1;
+  Trap lastTrap{}, trapBefore{};
 
   // Time. The cycle count is `sliceEnd - remaining`, kept right whenever code outside execute.cpp runs.
-  uint64_t sliceEnd = 0;
+  uint64_t sliceEnd = 0, runEnd = 0;
   int64_t remaining = 0;
   uint64_t idleCycles = 0;
   uint64_t cycleOffset = 0, instructionOffset = 0, timeOffset = 0;

@@ -112,8 +112,7 @@ TEST(Core, RunsBlocksLikeSingleInstructions) {
       for (int i = 1; i < 8; ++i) machine.core.x[i] = edges[(i + round) % std::size(edges)];
       machine.core.x[8] = 0x20000000;
       machine.core.writeMemory(0x20000000, std::as_bytes(std::span(code, 64)));
-      machine.core.setBreakpoint(sizeof code - 8, true);
-      machine.core.setBreakpoint(sizeof code - 4, true);
+      machine.core.setBreakpoints({sizeof code - 8, sizeof code - 4}, {});
     };
     start(blocks);
     start(steps);
@@ -172,20 +171,18 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
   machine.load(loop);
   machine.core.x[6] = TestMachine::outside;
   EXPECT_EQ(machine.run(3000), Stop::Budget);
-  machine.core.setBreakpoint(4, true);
+  machine.core.setBreakpoints({4}, {});
   for (int i = 0; i < 3; ++i) {
     const uint32_t before = machine.core.x[5];
     EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
     EXPECT_EQ(machine.core.pc, 4u);
     EXPECT_EQ(machine.core.x[5], before + (i ? 1 : machine.core.x[5] - before));
   }
-  machine.core.setBreakpoint(4, false);
-  const Core::Watchpoint written{TestMachine::outside + 2, TestMachine::outside + 2, false, true};
-  machine.core.addWatchpoint(written);
+  machine.core.setBreakpoints({}, {{TestMachine::outside + 2, TestMachine::outside + 2, false, true}});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   EXPECT_EQ(machine.core.pc, 8u);
   EXPECT_EQ(machine.core.hit().address, TestMachine::outside);
-  machine.core.removeWatchpoint(written);
+  machine.core.setBreakpoints({}, {});
   EXPECT_EQ(machine.run(3000), Stop::Budget);
 }
 
@@ -199,7 +196,7 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   machine.present = false;
   machine.core.invalidate(TestMachine::outside, TestMachine::outside + 4095);
   machine.core.writeControlRegister(0x305, 0x1000);
-  machine.core.setBreakpoint(0x1000, true);
+  machine.core.setBreakpoints({0x1000}, {});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   uint32_t cause = 0;
   machine.core.readControlRegister(0x342, cause);

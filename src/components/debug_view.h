@@ -289,6 +289,9 @@ class KUMOBase : public eslapi::KUMO {
   virtual void onBreakpointsChanged() {}
   const std::vector<eslapi::KUMOBptDescription_t>& breakpoints() const { return breakpoints_; }
 
+  eslapi::KUMOExecModeNumber_t mode();
+  Status run();
+
   /// Keeps a text for KUMOXfaceGetError and hands the status on.
   Status fail(Status status, const std::string& message);
 
@@ -337,8 +340,6 @@ class KUMOBase : public eslapi::KUMO {
   uint32_t addBreakpoint(const eslapi::KUMOBptRequest_t& request);
   void breakpointsChanged();
 
-  eslapi::KUMOExecModeNumber_t mode();
-  Status run();
   void changeMode(eslapi::KUMOExecModeNumber_t mode);
   Status refresh(RefreshReason reason);
 

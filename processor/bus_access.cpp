@@ -1,0 +1,111 @@
+#include "bus_access.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace pexim {
+
+using tq::TransactionAttributes;
+using tq::Tx_Result;
+
+void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& unit, uint32_t id) {
+  masters = {&main, &expansion};
+  attribution = &unit;
+  masterId = id;
+}
+
+tq::Routes& BusAccess::routesOf(const Access& access, bool debug) {
+  const bool expansion = isExpansion(access.address), fetch = access.kind == Access::Kind::Fetch;
+  const bool nonSecure = isNonSecure(access.address);
+  tq::Routes*& known = routes[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
+                              access.exclusive << 4 | debug << 5];
+  if (!known) {
+    TransactionAttributes attributes{.masterId = masterId};
+    attributes.set(TransactionAttributes::kPrivileged, access.privileged);
+    attributes.set(TransactionAttributes::kNonSecure, nonSecure);
+    attributes.set(TransactionAttributes::kInstructionFetch, fetch);
+    attributes.set(TransactionAttributes::kExclusive, access.exclusive);
+    attributes.set(TransactionAttributes::kDebug, debug);
+    known = &masters[expansion]->routes(attributes);
+  }
+  return *known;
+}
+
+Outcome BusAccess::transfer(Access& access) {
+  tq::Routes& way = routesOf(access);
+  tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
+                                .widthCode = std::countr_zero(access.size)};
+  const Tx_Result result = access.kind == Access::Kind::Write ? way.write.access(access.address, record)
+                                                              : way.read.access(access.address, record);
+  switch (result) {
+    case Tx_Result::OK:
+      return Outcome::Done;
+    case Tx_Result::EXABORT:
+      return Outcome::ExclusiveFailed;
+    case Tx_Result::RESET_OCCURRED:
+      return Outcome::Abandoned;
+    default:
+      return Outcome::Fault;
+  }
+}
+
+Window BusAccess::window(const Access& access) {
+  if (access.exclusive) return {};
+  const bool write = access.kind == Access::Kind::Write;
+  tq::Routes& way = routesOf(access);
+  const uint32_t first = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
+  const uint8_t* host = write ? way.write.direct(first, 1) : way.read.direct(first, 1);
+  return {first, static_cast<uint32_t>(first + tq::kPageSize - 1),
+          reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host)), !write, write};
+}
+
+/// Naturally aligned accesses of at most `unit` bytes, until one fails.
+template <class Byte, class Transfer>
+size_t BusAccess::inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer) {
+  size_t done = 0;
+  while (done < data.size()) {
+    const uint32_t at = address + static_cast<uint32_t>(done);
+    size_t size = std::min<size_t>(std::bit_floor(data.size() - done), std::clamp(unit, 1u, 8u));
+    while (at % size) size /= 2;
+    tq::DataTransferRecord record{.data = const_cast<uint8_t*>(&data[done]),
+                                  .widthCode = std::countr_zero(size)};
+    if (transfer(routesOf({.address = at}, true), at, record) != Tx_Result::OK) break;
+    done += size;
+  }
+  return done;
+}
+
+size_t BusAccess::debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
+  return inUnits(address, data, unit,
+                 [](tq::Routes& way, uint32_t at, auto& record) { return way.read.access(at, record); });
+}
+
+size_t BusAccess::debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
+  return inUnits(address, data, unit,
+                 [](tq::Routes& way, uint32_t at, auto& record) { return way.write.access(at, record); });
+}
+
+void BusAccess::forgetAttribution(uint32_t first, uint32_t last) {
+  std::erase_if(regions, [&](const Region& region) { return region.first <= last && region.last >= first; });
+}
+
+bool BusAccess::isNonSecure(uint32_t address) {
+  for (const Region& region : regions)
+    if (address >= region.first && address <= region.last) return region.nonSecure;
+  if (attribution->read.isUnbound()) return false;
+
+  // The unit answers the region in which the address lies: its first and last address, and its attributes.
+  constexpr uint32_t unitSize = 32;
+  constexpr uint64_t nonSecure = 1 << 9, exempt = 1 << 11;
+  uint64_t answer[4] = {};
+  tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3};
+  const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged,
+                                         .masterId = masterId};
+  if (attribution->read({address & ~(unitSize - 1), &record, &attributes}) != Tx_Result::OK) return false;
+  const Region region{static_cast<uint32_t>(answer[0]), static_cast<uint32_t>(answer[1]),
+                      (answer[2] & nonSecure) && !(answer[2] & exempt)};
+  if (address >= region.first && address <= region.last) regions.push_back(region);
+  return region.nonSecure;
+}
+
+}  // namespace pexim

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "bus/masters/bus_master.h"
+#include "core.h"
+
+namespace pexim {
+
+/// The core's way to the buses: it chooses the bus master by the address, and asks the attribution unit
+/// whether an access is secure.
+class BusAccess {
+ public:
+  /// The board's expansion peripherals, at their non-secure and secure addresses, have a bus of their own.
+  static bool isExpansion(uint32_t address) {
+    const uint32_t offset = address & ~0x10000000u;
+    return offset >= 0x40100000 && offset <= 0x47ffffff;
+  }
+
+  /// `attribution` leads to the attribution unit; without one everything is secure.
+  void connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& attribution, uint32_t masterId);
+
+  Outcome transfer(Access& access);
+  Window window(const Access& access);
+
+  /// Accesses of a debugger: they pass the protection of the bus and never wait. Each answers the bytes done.
+  size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
+  size_t debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
+
+  void forgetAttribution(uint32_t first, uint32_t last);
+
+ private:
+  struct Region {
+    uint32_t first, last;
+    bool nonSecure;
+  };
+
+  tq::Routes& routesOf(const Access& access, bool debug = false);
+  bool isNonSecure(uint32_t address);
+  template <class Byte, class Transfer>
+  size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
+
+  std::array<tq::BusMaster*, 2> masters{};
+  tq::Bus* attribution = nullptr;
+  uint32_t masterId = 0;
+  std::vector<Region> regions;
+  std::array<tq::Routes*, 64> routes{};  // by the bits that tell accesses apart
+};
+
+}  // namespace pexim

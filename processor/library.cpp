@@ -1,0 +1,24 @@
+// What the program finds in this library.
+
+#include <cstdio>
+#include <cstring>
+
+#include "framework/version.h"
+#include "processor.h"
+
+extern "C" {
+
+void getRQModelVersion(int32_t* major, int32_t* minor, int32_t* build) {
+  std::sscanf(kt::kProductVersion, "%d.%d.%d", major, minor, build);
+}
+
+/// Returns 0 and the type of a model's component, or else the reason why there is none.
+int makeCpuFactory(const char* model, const kt::ComponentType** type, std::string& error) {
+  if (std::strcmp(model, "ZURN_Pexim-K7") != 0) {
+    error = std::string("This library has no processor model '") + model + "'; it has ZURN_Pexim-K7.\n";
+    return 1;
+  }
+  *type = &pexim::Processor::type();
+  return 0;
+}
+}

@@ -1,0 +1,386 @@
+#include "processor.h"
+
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+
+#include "elf_file.h"
+#include "processor_view.h"
+
+namespace pexim {
+
+using kt::Signal;
+using kt::v1_scheduler::FrequencySource;
+using kt::v1_scheduler::ThreadProperty;
+
+namespace {
+
+constexpr uint64_t never = ~uint64_t{0};
+constexpr uint64_t longestBlock = 64;  // by which a run can be longer than asked for
+
+// Activity as the power controller understands it.
+constexpr uint32_t running = 0x100;
+
+const char* causeText(uint32_t cause) {
+  switch (cause) {
+    case 1:
+      return "no memory to run code from";
+    case 2:
+      return "an illegal instruction";
+    case 3:
+      return "a breakpoint instruction";
+    case 4:
+      return "a misaligned load";
+    case 5:
+      return "a load that nothing answers";
+    case 6:
+      return "a misaligned store";
+    case 7:
+      return "a store that nothing answers";
+    case 8:
+    case 11:
+      return "a call of the trap handler";
+    default:
+      return "an interrupt";
+  }
+}
+
+}  // namespace
+
+const kt::ComponentType& Processor::type() {
+  using P = Processor;
+  constexpr const char* unused = "Accepted for compatibility; this model has no such unit";
+  static const kt::ComponentType type{
+      .name = "ZURNPeximK7RQ",
+      .description = "ZURN Pexim-K7, an RV32IMAC processor",
+      .kind = "Core",
+      .loadfileExtension = "elf",
+      .executesSoftware = true,
+      .parameters =
+          {{"master_id", &P::master_id, kt::Hex{0}, {0, 0xffffffff}, "Master ID of the bus accesses"},
+           {"IWIC", &P::IWIC, true, unused},
+           {"CFGMEMALIAS", &P::CFGMEMALIAS, 0, {0, 16}, unused},
+           {"ITGU", &P::ITGU, false, unused},
+           {"ITGUBLKSZ", &P::ITGUBLKSZ, 3, {0, 15}, unused},
+           {"ITGUMAXBLKS", &P::ITGUMAXBLKS, 0, {0, 9}, unused},
+           {"DTGU", &P::DTGU, false, unused},
+           {"DTGUBLKSZ", &P::DTGUBLKSZ, 3, {0, 15}, unused},
+           {"DTGUMAXBLKS", &P::DTGUMAXBLKS, 0, {0, 9}, unused},
+           {"NUMIRQ", &P::NUMIRQ, 96, {1, 480}, "Number of user interrupts"},
+           {"SAU", &P::SAU, 8, {0, 8}, unused},
+           {"INITSVTOR",
+            &P::INITSVTOR,
+            kt::Hex{0x10000000},
+            {0, 0xffffff80},
+            "Where the core starts at reset"},
+           {"INITNSVTOR", &P::INITNSVTOR, kt::Hex{0}, {0, 0xffffff80}, unused},
+           {"MVE", &P::MVE, 2, {0, 3}, unused}},
+      .ports = {{"clk_in", &P::clk_in},
+                {"stclk", &P::stclk},
+                kt::ownPort<tq::Bus>("tqbus_m"),
+                kt::ownPort<tq::Bus>("qltp_m"),
+                {"idau", &P::idau},
+                {"idau_invalidate_region", &P::idau_invalidate_region},
+                {"irq", &P::irq},
+                {"nmi", &P::nmi},
+                {"poreset", &P::poreset},
+                {"sysreset", &P::sysreset},
+                {"cpuwait", &P::cpuwait},
+                {"initsvtor", &P::initsvtor},
+                {"dbgen", &P::dbgen},
+                {"niden", &P::niden},
+                {"spiden", &P::spiden},
+                {"spniden", &P::spniden},
+                {"lockup", &P::lockup},
+                {"sysresetreq", &P::sysresetreq},
+                {"prequest", &P::prequest},
+                {"ticks", &P::ticks}},
+      .children = {{"tqbus_master", tq::BusMaster::type()}, {"qltp_master", tq::BusMaster::type()}},
+      .wires = {{"tqbus_master.tqbus_m", "tqbus_m"}, {"qltp_master.tqbus_m", "qltp_m"}},
+      .make = kt::make<Processor>};
+  return type;
+}
+
+Processor::Processor(const kt::Creation& creation)
+    : ComponentWithSchedulerAccess(creation),
+      exitCode("ArchMsg.Error.exit_code", "The program has ended",
+               {{"EXITCODE", "What the program returned"},
+                {"KIND", "How it ended", 64},
+                {"REASON", "The same in words", 128}}) {}
+
+Processor::~Processor() { setClock(nullptr); }
+
+void Processor::onBuilt() {
+  trace.registerEventSource(exitCode);
+  auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
+  auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
+  main.setObserver(this);
+  expansion.setObserver(this);
+  bus.connect(main, expansion, idau, master_id);
+
+  idau_invalidate_region.setValue.addBinding(this, &Processor::invalidateAttribution);
+  clk_in.setClock.addBinding(this, &Processor::setClock);
+  for (uint32_t line = 0; line < irq.size(); ++line)
+    irq[line].setValue.addBinding([this, line](Signal::State state) { setInterrupt(line, state); });
+  nmi.setValue.addBinding(this, &Processor::setNonMaskableInterrupt);
+  poreset.setValue.addBinding(this, &Processor::setPowerReset);
+  sysreset.setValue.addBinding(this, &Processor::setSystemReset);
+  cpuwait.setValue.addBinding(this, &Processor::setWait);
+  initsvtor.setValue.addBinding(this, &Processor::setVector);
+  prequest.prequest.addBinding(this, &Processor::changePower);
+  ticks.getValue.addBinding([this] { return core.instructions(); });
+  ticks.getRunState.addBinding([this]() -> uint32_t { return canRun(); });
+
+  vector = INITSVTOR;
+  wake = scheduler_.createThreadSignal(getHierarchicalName() + ".wake");
+  alarm = scheduler_.createTimer(getHierarchicalName() + ".alarm", [this]() -> uint64_t {
+    wake->notify();
+    return 0;
+  });
+  thread = scheduler_.createThread(getHierarchicalName(), *this);
+  thread->start();
+}
+
+std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_unique<ProcessorView>(*this); }
+
+ProcessorView& Processor::view() { return static_cast<ProcessorView&>(debugView()); }
+
+void Processor::onReset(int) { restart(); }
+
+void Processor::onDisconnect() { setClock(nullptr); }
+
+// Programs.
+
+void Processor::loadApplicationFile(const std::string& file) {
+  if (looksLikeElf(file)) loadProgram(file);
+}
+
+void Processor::loadProgram(const std::string& file) {
+  const Program program = readElf(file);
+  for (const Program::Segment& segment : program.segments) {
+    const auto* data = reinterpret_cast<const uint8_t*>(segment.data.data());
+    if (view().writeMemory(segment.address, {data, segment.data.size()}, 8) != segment.data.size()) {
+      char address[12];
+      std::snprintf(address, sizeof address, "0x%08x", segment.address);
+      throw std::runtime_error("'" + file + "' has a segment at " + address +
+                               ", where the board has no memory for it");
+    }
+  }
+  restart();
+  core.pc = program.entry;
+  semihosting.commandLine = file;
+}
+
+void Processor::write(Stream stream, std::string_view text) {
+  uint32_t written = text.size();
+  view().callbacks.appliOutput(stream, text.size(), &written, text.data());
+}
+
+size_t Processor::read(std::span<char> buffer) {
+  uint32_t count = 0;
+  view().callbacks.appliInput(Input, buffer.size(), &count, buffer.data());
+  return std::min<size_t>(count, buffer.size());
+}
+
+void Processor::exit(uint32_t code, const std::string& reason) {
+  ended = true;
+  core.stop();
+  exitCode.fire(static_cast<int32_t>(code), "exit", reason);
+  quit();
+}
+
+// The thread. The core runs ahead of simulated time, at most to the next event, and then waits for it.
+
+void Processor::threadProc() {
+  while (true) {
+    if (pauseRequested) scheduler_.stopAcknowledge(*this);
+    catchUp();
+    if (canRun())
+      runQuantum();
+    else
+      sleep();
+  }
+}
+
+bool Processor::canRun() const {
+  return frequency > 0 && !inPowerReset && !inSystemReset && !waiting && !ended && !asleep;
+}
+
+void Processor::sleep() {
+  if (asleep) {
+    constexpr uint64_t forGood = uint64_t{1} << 40;
+    const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle - core.cycles());
+    if (cycles < forGood && frequency > 0)
+      alarm->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
+  }
+  scheduler_.wait(*wake);
+  alarm->cancel();
+  catchUp();
+  asleep = asleep && !core.awake();
+  if (core.cycles() >= stopAtCycle) endStep();
+}
+
+void Processor::runQuantum() {
+  const uint64_t budget =
+      std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency, scheduler_));
+  const uint64_t left = std::min(stopAtCycle - core.cycles(), stopAtInstruction - core.instructions());
+  const Stop stop = left <= longestBlock ? core.step() : core.run(std::min(budget, left - longestBlock));
+  switch (stop) {
+    case Stop::Sleeping:
+      asleep = true;
+      break;
+    case Stop::Breakpoint:
+      view().reportHit(core.hit());
+      break;
+    case Stop::Lockup:
+      lockUp();
+      break;
+    default:
+      break;
+  }
+  if (core.cycles() >= stopAtCycle || core.instructions() >= stopAtInstruction) endStep();
+  const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
+  if (reached > now) scheduler_.wait(reached - now);
+}
+
+void Processor::endStep() {
+  stopAtCycle = stopAtInstruction = never;
+  view().pause();
+}
+
+bool Processor::stopRequest() {
+  pauseRequested = true;
+  core.stop();
+  return true;
+}
+
+std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) const {
+  switch (property) {
+    case ThreadProperty::LocalTime:
+      return timeOf(core.cycles()) - std::min(timeOf(core.cycles()), scheduler_.getCurrentTime());
+    case ThreadProperty::StackSize:
+      return 1 << 20;
+    default:
+      return {};
+  }
+}
+
+void Processor::lockUp() {
+  const Core::Trap &first = core.firstTrap(), &last = core.endlessTrap();
+  ended = true;
+  lockup.drive(true);
+  if (!ended) return;  // the board has answered with a reset
+  const bool noProgram = first.pc == vector && first.value == 0;
+  if (noProgram)
+    printMessage(kt::MessageLevel::Error, "There is no program at 0x%08x, where the processor starts.",
+                 vector);
+  else
+    printMessage(kt::MessageLevel::Error,
+                 "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and "
+                 "again. What "
+                 "led there was %s at 0x%08x, value 0x%08x.",
+                 last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
+  quit();
+}
+
+// Time.
+
+void Processor::setClock(FrequencySource* source) {
+  if (clock) clock->removeFrequencyObserver(*this);
+  clock = source;
+  if (clock) clock->addFrequencyObserver(*this);
+  followClock();
+}
+
+void Processor::followClock() {
+  catchUp();
+  clockTime = scheduler_.getCurrentTime();
+  clockCycle = core.cycles();
+  frequency = clock ? clock->getFrequency() : 0;
+  if (frequency > 0) semihosting.clockFrequency = static_cast<uint64_t>(frequency);
+  wakeUp();
+}
+
+/// Counts the cycles that passed while the core stood still.
+void Processor::catchUp() {
+  if (!(frequency > 0)) return;
+  const uint64_t cycle =
+      clockCycle + kt::ticksToCycles(scheduler_.getCurrentTime() - clockTime, frequency, scheduler_);
+  if (cycle > core.cycles()) core.idle(cycle - core.cycles());
+}
+
+uint64_t Processor::timeOf(uint64_t cycle) const {
+  return clockTime + kt::cyclesToTicks(cycle - clockCycle, frequency, scheduler_);
+}
+
+void Processor::wakeUp() {
+  if (wake) wake->notify();
+}
+
+// The board's signals.
+
+void Processor::setInterrupt(uint32_t line, Signal::State state) {
+  if (line >= NUMIRQ) return;
+  core.setInterrupt(line, state == Signal::State::Set);
+  wakeUp();
+}
+
+void Processor::setNonMaskableInterrupt(Signal::State state) {
+  core.setNonMaskableInterrupt(state == Signal::State::Set);
+  wakeUp();
+}
+
+/// A reset starts with the level or the pulse, and holds the core as long as the level does.
+void Processor::holdInReset(bool& hold, Signal::State state) {
+  hold = state == Signal::State::Set;
+  if (hold) {
+    restart();
+    core.stop();
+  }
+  wakeUp();
+}
+
+void Processor::restart() {
+  core.reset(vector);
+  ended = asleep = false;
+  lockup.drive(false);
+  sysresetreq.drive(false);
+  prequest.pactive(running);
+  wakeUp();
+}
+
+void Processor::setWait(Signal::State state) {
+  waiting = state == Signal::State::Set;
+  core.stop();
+  wakeUp();
+}
+
+void Processor::invalidateAttribution(uint64_t range) {
+  const auto first = static_cast<uint32_t>(range >> 32), last = static_cast<uint32_t>(range);
+  bus.forgetAttribution(first, last);
+  core.invalidate(first, last);
+}
+
+kt::PChannel::presp_t Processor::changePower(uint32_t mode) {
+  constexpr uint32_t on = 8;  // and above it the ways to a warm reset
+  return mode >= on || asleep ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
+}
+
+// What the core asks for.
+
+void Processor::invalidateRange(tq::Range addresses) {
+  if (addresses.first > 0xffffffff) return;
+  core.invalidate(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
+}
+
+Outcome Processor::transfer(Access& access) {
+  const Outcome outcome = bus.transfer(access);
+  // A write may have set off an event that is due before the core's quantum ends.
+  if (access.kind == Access::Kind::Write && frequency > 0) {
+    const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
+    core.runUntil(clockCycle + kt::ticksToCycles(due - clockTime, frequency, scheduler_));
+  }
+  return outcome;
+}
+
+}  // namespace pexim

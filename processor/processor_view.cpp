@@ -1,0 +1,275 @@
+#include "processor_view.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "framework/numbers.h"
+#include "instruction.h"
+#include "processor.h"
+
+namespace pexim {
+
+using namespace eslapi;
+
+namespace {
+
+constexpr uint64_t memorySpaceSize = uint64_t{1} << 32;
+
+// The control registers that debuggers see, by number.
+constexpr uint32_t controlRegisters[] = {0x300, 0x304, 0x305, 0x340, 0x341, 0x342, 0x343,
+                                         0x344, 0x306, 0xb00, 0xb80, 0xb02, 0xb82, 0x301};
+
+/// Whether the value that an access moved fulfils a breakpoint's condition.
+bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
+  const uint64_t mask = hit.size < 4 ? (1u << 8 * hit.size) - 1 : 0xffffffff;
+  const uint64_t value = hit.data & mask, other = condition.comparisonValue & mask;
+  const uint64_t sign = (mask >> 1) + 1;
+  const auto signedOf = [&](uint64_t number) { return static_cast<int64_t>((number ^ sign) - sign); };
+  switch (condition.conditionOperator) {
+    case KUMO_BPT_COND_EQUALS:
+      return value == other;
+    case KUMO_BPT_COND_NOT_EQUALS:
+      return value != other;
+    case KUMO_BPT_COND_GREATER_THAN_SIGNED:
+      return signedOf(value) > signedOf(other);
+    case KUMO_BPT_COND_GREATER_THAN_OR_EQUALS_SIGNED:
+      return signedOf(value) >= signedOf(other);
+    case KUMO_BPT_COND_LESS_THAN_SIGNED:
+      return signedOf(value) < signedOf(other);
+    case KUMO_BPT_COND_LESS_THAN_OR_EQUALS_SIGNED:
+      return signedOf(value) <= signedOf(other);
+    default:
+      return true;
+  }
+}
+
+uint32_t sizeOf(const KUMOBptRequest_t& request) {
+  return static_cast<uint32_t>(std::max<uint64_t>(1, request.sizeOfAddressRange));
+}
+
+}  // namespace
+
+ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), processor(processor) {
+  addRegisters();
+  addMemory();
+  features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_MEMORY;
+  features.nrBreakpointsAvailable = 0xffffffff;
+}
+
+void ProcessorView::addRegisters() {
+  Core& core = processor.core;
+  uint32_t id = 1;  // the base has the first register
+  for (int number = 0; number < 32; ++number)
+    AddRegister({.name = registerName(number),
+                 .id = id++,
+                 .access = {[&core, number] { return core.x[number]; },
+                            [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }},
+                 .groups = "General"});
+  features.nPCRegNum = id;
+  AddRegister({.name = "pc",
+               .description = "Program counter",
+               .id = id++,
+               .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.pc = value & ~1u; }},
+               .groups = "General"});
+  for (const uint32_t number : controlRegisters)
+    AddRegister({.name = controlRegisterName(number),
+                 .id = id++,
+                 .access = {[&core, number] {
+                              uint32_t value = 0;
+                              core.readControlRegister(number, value);
+                              return value;
+                            },
+                            [&core, number](uint32_t value) { core.writeControlRegister(number, value); }},
+                 .groups = "Control"});
+}
+
+void ProcessorView::addMemory() {
+  const auto space = [&](std::string name, std::string description, bool isProgramMemory, auto read,
+                         auto write) {
+    AddMemorySpace({.name = name,
+                    .description = description,
+                    .maxAddress = memorySpaceSize - 1,
+                    .blocks = {{.name = name,
+                                .description = description,
+                                .size = memorySpaceSize,
+                                .read = read,
+                                .write = write,
+                                .unitSizes = {1, 2, 4, 8}}},
+                    .isProgramMemory = isProgramMemory});
+  };
+  space(
+      "Memory", "What the core sees", true,
+      [this](uint64_t address, uint8_t* data, size_t size, uint32_t unit, bool) {
+        return readMemory(address, {data, size}, unit);
+      },
+      [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
+        return writeMemory(address, {data, size}, unit);
+      });
+  space(
+      "Bus", "What the board offers to the core, without the core's own memories", false,
+      [this](uint64_t address, uint8_t* data, size_t size, uint32_t unit, bool) {
+        return processor.bus.debugRead(address, {data, size}, unit);
+      },
+      [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
+        return processor.bus.debugWrite(address, {data, size}, unit);
+      });
+}
+
+size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
+  if (data.empty()) return 0;
+  if (const std::byte* memory = processor.core.localMemory(address, data.size())) {
+    std::memcpy(data.data(), memory, data.size());
+    return data.size();
+  }
+  if (uint32_t value; data.size() <= 4 && processor.core.peekInterrupts(address, value)) {
+    std::memcpy(data.data(), &value, data.size());
+    return data.size();
+  }
+  return processor.bus.debugRead(address, data, unit);
+}
+
+size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
+  if (data.empty()) return 0;
+  processor.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
+  if (std::byte* memory = processor.core.localMemory(address, data.size())) {
+    std::memcpy(memory, data.data(), data.size());
+    return data.size();
+  }
+  return processor.bus.debugWrite(address, data, unit);
+}
+
+// Running.
+
+KUMOReturn_t ProcessorView::KUMOXfaceBypass(uint32_t commandLength, const char* command,
+                                            uint32_t maxResponseLength, char* response) {
+  constexpr std::string_view steps = "Quarnel-Step64:";
+  if (command) {
+    const std::string_view text(command, strnlen(command, commandLength));
+    if (text.starts_with(steps)) {
+      const auto count = kt::parseNumber(std::string(text.substr(steps.size())));
+      return count ? step(*count, true) : KUMO_STATUS_IllegalArgument;
+    }
+  }
+  return ComponentKUMO::KUMOXfaceBypass(commandLength, command, maxResponseLength, response);
+}
+
+KUMOReturn_t ProcessorView::KUMOExecSingleStep(uint32_t instructionCount, int8_t stepCycle, int8_t stepOver) {
+  return stepOver ? KUMO_STATUS_ArgNotSupported : step(instructionCount, stepCycle);
+}
+
+KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
+  return onSimulationThread([&] {
+    if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
+    if (cycles)
+      processor.stopAfterCycles(count);
+    else
+      processor.stopAfterInstructions(count);
+    const Status status = run();
+    if (status != KUMO_STATUS_OK) processor.cancelStep();
+    return status;
+  });
+}
+
+void ProcessorView::pause() {
+  if (!executionControl.stop.isUnbound()) executionControl.stop();
+}
+
+KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) {
+  return onSimulationThread([&] {
+    instructionCount = processor.core.instructions();
+    return KUMO_STATUS_OK;
+  });
+}
+
+KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
+  return onSimulationThread([&] {
+    cycleCount = processor.core.cycles();
+    return KUMO_STATUS_OK;
+  });
+}
+
+uint64_t ProcessorView::KUMOGetPC() { return processor.core.pc; }
+
+KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filename) {
+  try {
+    processor.loadProgram(filename);
+    return KUMO_STATUS_OK;
+  } catch (const std::runtime_error& error) {
+    return fail(KUMO_STATUS_GeneralError, error.what());
+  }
+}
+
+// Breakpoints.
+
+void ProcessorView::onBreakpointsChanged() {
+  std::set<uint32_t> code;
+  std::vector<Core::Watchpoint> data;
+  for (const KUMOBptDescription_t& breakpoint : breakpoints()) {
+    const KUMOBptRequest_t& request = breakpoint.bptInfo;
+    const auto address = static_cast<uint32_t>(request.address.location.addr);
+    if (!request.enabled) continue;
+    if (request.type == KUMO_BPT_PROGRAM)
+      code.insert(address);
+    else if (request.type == KUMO_BPT_MEMORY)
+      data.push_back({address, address + sizeOf(request) - 1,
+                      (request.triggerType & KUMO_BPT_TRIGGER_ON_READ) != 0,
+                      (request.triggerType & ~KUMO_BPT_TRIGGER_ON_READ) != 0});
+  }
+  processor.core.setBreakpoints(std::move(code), std::move(data));
+}
+
+void ProcessorView::reportHit(const Core::Hit& hit) {
+  const bool isCode = hit.kind == Core::Hit::Kind::Code;
+  std::vector<uint32_t> temporary;
+  for (const KUMOBptDescription_t& breakpoint : std::vector(breakpoints())) {
+    const KUMOBptRequest_t& request = breakpoint.bptInfo;
+    const uint64_t first = request.address.location.addr, last = first + sizeOf(request) - 1;
+    const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
+    const bool matches = request.enabled && request.type == (isCode ? KUMO_BPT_PROGRAM : KUMO_BPT_MEMORY) &&
+                         first <= lastHit && last >= hit.address;
+    if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
+    if (hits[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
+    notifyBreakpointHit(breakpoint.bptNumber);
+    if (!request.continueExecution) {
+      processor.cancelStep();
+      pause();
+    }
+    if (request.temporary) KUMOBptClear(breakpoint.bptNumber);
+  }
+}
+
+// The disassembler.
+
+KUMODisassemblerStatus ProcessorView::Disassembler::GetDisassembly(KUMODisassemblerCB* callback,
+                                                                   const KUMOAddress_t& address,
+                                                                   KUMOAddress_t& nextAddr, uint32_t,
+                                                                   uint32_t desiredCount) {
+  nextAddr = address;
+  for (uint32_t i = 0; i < desiredCount; ++i) {
+    uint32_t word = 0;
+    uint32_t read = 0;
+    KUMOFullAddress_t from{.location = nextAddr};
+    view.KUMOMemRead(from, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
+    const uint32_t length = decode(word).length;
+    if (read < length) return i ? KUMO_DISASSEMBLER_STATUS_OK : KUMO_DISASSEMBLER_STATUS_ILLEGAL_ADDRESS;
+    char opcode[12];
+    std::snprintf(opcode, sizeof opcode, length == 2 ? "%04x" : "%08x", length == 2 ? word & 0xffff : word);
+    callback->ReceiveDisassembly(nextAddr, opcode, disassemble(word, nextAddr.addr).c_str());
+    nextAddr.addr += length;
+  }
+  return KUMO_DISASSEMBLER_STATUS_OK;
+}
+
+KUMODisassemblerStatus ProcessorView::Disassembler::GetInstructionType(const KUMOAddress_t& address,
+                                                                       uint32_t& type) {
+  uint32_t word = 0;
+  uint32_t read = 0;
+  view.KUMOMemRead({.location = address}, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
+  if (read < 2) return KUMO_DISASSEMBLER_STATUS_ILLEGAL_ADDRESS;
+  const Instruction instruction = decode(word);
+  const bool jumps = instruction.operation == Operation::jal || instruction.operation == Operation::jalr;
+  type = jumps && instruction.rd != 0;
+  return KUMO_DISASSEMBLER_STATUS_OK;
+}
+
+}  // namespace pexim

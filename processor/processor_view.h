@@ -1,0 +1,74 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "components/debug_component.h"
+#include "core.h"
+
+namespace pexim {
+
+class Processor;
+
+/// What debuggers see of the processor: registers, memory as the core sees it and as the bus does,
+/// breakpoints, steps and a disassembler.
+class ProcessorView final : public kt::ComponentKUMO {
+ public:
+  explicit ProcessorView(Processor& processor);
+
+  /// Memory as the core sees it, without side effects. Each answers the number of bytes that were there.
+  size_t readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit);
+  size_t writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
+
+  /// Tells debuggers of a breakpoint, and stops the simulation, if its condition holds.
+  void reportHit(const Core::Hit& hit);
+  void pause();
+
+  Status KUMOXfaceBypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
+                         char* response) override;
+  Status KUMOExecSingleStep(uint32_t instructionCount, int8_t stepCycle, int8_t stepOver) override;
+  Status KUMOGetInstructionCount(uint64_t& instructionCount) override;
+  Status KUMOGetCycleCount(uint64_t& cycleCount, bool systemCycles) override;
+  using KUMOBase::KUMOGetPC;
+  uint64_t KUMOGetPC() override;
+  eslapi::KUMODisassembler* KUMOGetDisassembler() override { return &disassembler; }
+
+ private:
+  class Disassembler final : public eslapi::KUMODisassembler {
+   public:
+    explicit Disassembler(ProcessorView& view) : view(view) {}
+    uint32_t GetType() override { return 1; }
+    uint32_t GetModeCount() override { return 1; }
+    void GetModeNames(eslapi::KUMODisassemblerCB* callback) override { callback->ReceiveModeName(0, "RV32"); }
+    uint32_t GetCurrentMode() override { return 0; }
+    eslapi::KUMODisassemblerStatus GetSourceReferenceForAddress(eslapi::KUMODisassemblerCB*,
+                                                                const eslapi::KUMOAddress_t&) override {
+      return eslapi::KUMO_DISASSEMBLER_STATUS_ERROR;
+    }
+    eslapi::KUMODisassemblerStatus GetAddressForSourceReference(const char*, uint32_t,
+                                                                eslapi::KUMOAddress_t&) override {
+      return eslapi::KUMO_DISASSEMBLER_STATUS_ERROR;
+    }
+    eslapi::KUMODisassemblerStatus GetDisassembly(eslapi::KUMODisassemblerCB* callback,
+                                                  const eslapi::KUMOAddress_t& address,
+                                                  eslapi::KUMOAddress_t& nextAddr, uint32_t mode,
+                                                  uint32_t desiredCount) override;
+    eslapi::KUMODisassemblerStatus GetInstructionType(const eslapi::KUMOAddress_t& address,
+                                                      uint32_t& type) override;
+
+   private:
+    ProcessorView& view;
+  };
+
+  void addRegisters();
+  void addMemory();
+  Status execLoadApplicationDirect(const std::string& filename) override;
+  void onBreakpointsChanged() override;
+  Status step(uint64_t count, bool cycles);
+
+  Processor& processor;
+  Disassembler disassembler{*this};
+  std::map<uint32_t, uint32_t> hits;  // of breakpoints that ignore the first ones, by id
+};
+
+}  // namespace pexim
