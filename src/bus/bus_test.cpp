@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "bus/test_board.h"
 
 namespace tq {
 namespace {
 
 using test::TestBoard;
+constexpr uint64_t kMemory = TestBoard::kMemory, kDevice = TestBoard::kDevice;
 
 struct BusTest : testing::Test {
   std::unique_ptr<TestBoard> board = TestBoard::create();
@@ -16,24 +19,291 @@ struct BusTest : testing::Test {
     EXPECT_TRUE(bus->read32(address, value)) << std::hex << address;
     return value;
   }
+  Tx_Result resultOfRead(uint64_t address) {
+    uint32_t value;
+    return bus->read32(address, value) ? Tx_Result::OK : bus->lastResult();
+  }
 };
 
 TEST_F(BusTest, ReachesMemoryAndDevice) {
-  EXPECT_TRUE(bus->write32(TestBoard::kMemory + 0x1234, 0xCAFEF00D));
-  EXPECT_EQ(read(TestBoard::kMemory + 0x1234), 0xCAFEF00D);
-  EXPECT_EQ(read(TestBoard::kMemory + 0x1230), 0u);
+  EXPECT_TRUE(bus->write32(kMemory + 0x1234, 0xCAFEF00D));
+  EXPECT_EQ(read(kMemory + 0x1234), 0xCAFEF00D);
+  EXPECT_EQ(read(kMemory + 0x1230), 0u);
 
-  EXPECT_TRUE(bus->write32(TestBoard::kDevice, 77));
+  EXPECT_TRUE(bus->write32(kDevice, 77));
   EXPECT_EQ(board->device().value, 77u);
-  EXPECT_EQ(read(TestBoard::kDevice + 0xFE0), 0x12345678u);
+  EXPECT_EQ(read(kDevice + 0xFE0), 0x12345678u);
   uint8_t byte;
-  EXPECT_TRUE(bus->read8(TestBoard::kDevice + 0xFE1, byte));
+  EXPECT_TRUE(bus->read8(kDevice + 0xFE1, byte));
   EXPECT_EQ(byte, 0x56);
-  EXPECT_FALSE(bus->write8(TestBoard::kDevice, 1)) << "the device takes whole words only";
+  EXPECT_FALSE(bus->write8(kDevice, 1)) << "the device takes whole words only";
+  EXPECT_EQ(resultOfRead(0x10000000), Tx_Result::SLVERR) << "nobody lives there";
+}
 
-  uint32_t value;
-  EXPECT_FALSE(bus->read32(0x10000000, value)) << "nobody lives there";
-  EXPECT_EQ(bus->lastResult(), Tx_Result::SLVERR);
+TEST_F(BusTest, AsksAGateOncePerPageAndAttributesUntilItChangesItsMind) {
+  auto& gate = board->gate();
+  for (int i = 0; i < 3; ++i) read(kMemory + 8 * i);
+  EXPECT_EQ(gate.questions, 1);
+  bus->setNonSecure(true);
+  read(kMemory);
+  EXPECT_EQ(gate.questions, 2);
+  bus->setNonSecure(false);
+  read(kMemory);
+  EXPECT_EQ(gate.questions, 2) << "the first way is still known";
+
+  gate.decide = [](RemapRequest&) { return kBusError; };
+  EXPECT_EQ(resultOfRead(kMemory), Tx_Result::OK);
+  gate.forgetRoutes();
+  EXPECT_EQ(resultOfRead(kMemory), Tx_Result::SLVERR);
+  EXPECT_EQ(resultOfRead(kMemory), Tx_Result::SLVERR);
+  EXPECT_EQ(gate.questions, 4) << "a refusal is never remembered";
+
+  bus->write32(kDevice, 1);
+  gate.decide = [](RemapRequest&) { return kReadAsZero; };
+  EXPECT_EQ(read(kMemory), 0u);
+}
+
+/// The target writes a register, and that changes the way of the access itself or of the next one.
+TEST_F(BusTest, SeesAChangeThatAnAccessMakes) {
+  auto& gate = board->gate();
+  EXPECT_TRUE(bus->write32(kMemory, 5));
+  board->device().action = [&] {
+    gate.decide = [](RemapRequest&) { return kReadAsZero; };
+    gate.forgetRoutes();
+  };
+  EXPECT_TRUE(bus->write32(kDevice + 4, 1));
+  EXPECT_EQ(read(kMemory), 0u);
+
+  // The gate is asked, and while it thinks, everything changes: this access still gets its answer, but nobody
+  // remembers the way.
+  gate.decide = [&](RemapRequest&) {
+    gate.decide = [](RemapRequest&) { return kBusError; };
+    gate.forgetRoutes();
+    return kPass;
+  };
+  EXPECT_EQ(read(kMemory), 5u);
+  EXPECT_EQ(resultOfRead(kMemory), Tx_Result::SLVERR);
+}
+
+/// Lets reads below the middle of the page pass, and hides the rest.
+struct HalfAPage final : RemapTransactionIntermediary {
+  Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) override {
+    ++accesses;
+    return address % kPageSize < kPageSize / 2 ? downstream.pass(address, record) : Tx_Result::SLVERR;
+  }
+  Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) override {
+    return read(address, record, downstream);
+  }
+  int accesses = 0;
+};
+
+TEST_F(BusTest, LetsAnIntermediarySeeEveryAccess) {
+  HalfAPage half;
+  board->gate().decide = [&half](RemapRequest& request) {
+    request.intermediary = &half;
+    return kPass;
+  };
+  EXPECT_TRUE(bus->write32(kMemory + 0x10, 42));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(read(kMemory + 0x10), 42u);
+  EXPECT_EQ(resultOfRead(kMemory + 0x810), Tx_Result::SLVERR);
+  EXPECT_EQ(half.accesses, 5);
+  EXPECT_EQ(board->gate().questions, 2) << "one for writes, one for reads";
+  DirectAccess direct;
+  EXPECT_FALSE(bus->requestDirectAccess(true, kMemory, direct));
+
+  board->ram.setAccess(0, 0x1000, accessType::ReadWrite, accessMode::Abort);
+  EXPECT_EQ(resultOfRead(kMemory + 0x10), Tx_Result::SLVERR);
+}
+
+TEST_F(BusTest, TellsWhoeverHoldsAHostPointer) {
+  struct Observer final : BusMasterObserver {
+    void invalidateRange(Range addresses) override { gone = addresses; }
+    Range gone;
+  } observer;
+  bus->setBusMasterObserver(&observer);
+  DirectAccess direct;
+  ASSERT_TRUE(bus->requestDirectAccess(false, kMemory + 0x3010, direct));
+  EXPECT_EQ(direct.window, Range::page(kMemory + 0x3000));
+  direct.host[0x10] = 9;
+  EXPECT_EQ(read(kMemory + 0x3010), 9u);
+  EXPECT_FALSE(bus->requestDirectAccess(true, kDevice, direct));
+
+  board->ram.setAccess(0x3000, 0x4000, accessType::Write, accessMode::Ignore);
+  EXPECT_EQ(observer.gone, Range::page(kMemory + 0x3000));
+  EXPECT_TRUE(bus->write32(kMemory + 0x3010, 1));
+  EXPECT_EQ(read(kMemory + 0x3010), 9u);
+}
+
+TEST_F(BusTest, EndsAnAccessThatAResetOvertakes) {
+  board->device().action = [this] { board->masterControl.reset(); };
+  EXPECT_FALSE(bus->write32(kDevice + 4, 1));
+  EXPECT_EQ(bus->lastResult(), Tx_Result::RESET_OCCURRED);
+}
+
+TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
+  uint32_t words[4] = {1, 2, 3, 4};
+  uint8_t results[4];
+  EXPECT_TRUE(bus->writeBurst(kDevice, words, 2, 4, false, results));
+  EXPECT_EQ(board->device().value, 1u);
+  uint64_t wide;
+  EXPECT_FALSE(bus->read64(kDevice, wide));
+  EXPECT_FALSE(bus->readBurst(kDevice + 0xFFC, words, 2, 2, false, results))
+      << "the second word has no target";
+  EXPECT_EQ(results[0], 1);
+  EXPECT_EQ(results[1], 2);
+  // Across the top of the address space.
+  EXPECT_FALSE(bus->read64(~uint64_t{0} - 3, wide));
+  EXPECT_FALSE(bus->readBurst(~uint64_t{0} - 7, words, 2, 4));
+}
+
+/// Anything may happen to the bus between two accesses, and sometimes in the middle of one. What comes out is
+/// compared with a model that knows no pages, ways or pointers.
+class RandomBus : public BusTest {
+ protected:
+  static constexpr uint64_t kSize = 0x4000;  // the part of the memory that is used
+  static constexpr uint64_t kAlias = 0x60000000;
+  enum class Outcome { Served, Zero, Error };
+
+  void SetUp() override {
+    board->device().action = [this] { changeSomething(); };
+    board->gate().decide = [this](RemapRequest& request) { return gateAnswer(request.address); };
+    board->ram.setFillPattern(0, 0);
+    mode_[0].assign(kSize, accessMode::Memory);
+    mode_[1].assign(kSize, accessMode::Memory);
+  }
+
+  uint64_t below(uint64_t limit) { return random_() % limit; }
+  uint32_t gateAnswer(uint64_t offset) {
+    return offset < kSize ? gate_[offset / kPageSize][nonSecure_] : kPass;
+  }
+
+  /// Where an address leads to in the memory, or behind its end.
+  uint64_t offsetOf(uint64_t address) {
+    if (address < kAlias) return address - kMemory;
+    return start_ <= address && address <= last_ ? remap_ + (address - start_) % window_ : kSize;
+  }
+
+  Outcome outcome(uint64_t address, bool isWrite) {
+    const uint64_t offset = offsetOf(address);
+    if (offset >= kSize) return Outcome::Error;
+    const uint32_t answer = gateAnswer(offset);
+    if (answer != kPass) return answer == kReadAsZero ? Outcome::Zero : Outcome::Error;
+    switch (mode_[isWrite][offset]) {
+      case accessMode::Memory:
+        return Outcome::Served;
+      case accessMode::Ignore:
+        return Outcome::Zero;
+      default:
+        return Outcome::Error;
+    }
+  }
+
+  /// Shows a part of the memory a second time, in a window that may repeat and begins and ends anywhere.
+  void moveAlias() {
+    auto& map = dynamic_cast<AddressMapControl&>(*board->lookupPort("outer.tqbus_m_range"));
+    if (alias_) map.unmapRange(alias_);
+    const uint64_t grain = below(2) ? kPageSize : 1;
+    start_ = kAlias + below(kSize) / grain * grain;
+    last_ = start_ + (1 + below(kSize)) * grain % kSize;
+    remap_ = below(kSize - kPageSize) / grain * grain;
+    window_ = below(2) ? kPageSize : 1 + below(kPageSize);
+    alias_ = map.mapRange(start_, last_, kMemory + remap_, kMemory + remap_ + window_ - 1);
+    alias_->connectTo(*board->lookupPort("inner.tqbus_s"));
+  }
+
+  void changeSomething() {
+    if (below(4) == 0) return moveAlias();
+    constexpr uint32_t answers[] = {kPass, kPass, kPass, kReadAsZero, kBusError};
+    constexpr accessMode modes[] = {accessMode::Memory, accessMode::Memory, accessMode::Ignore,
+                                    accessMode::Abort};
+    if (below(2)) {
+      gate_[below(kSize / kPageSize)][below(2)] = answers[below(std::size(answers))];
+      board->gate().forgetRoutes();
+      return;
+    }
+    const uint64_t grain = below(2) ? kPageSize : 1;  // borders within a page, and pages of one piece
+    const uint64_t first = below(kSize) / grain * grain;
+    const uint64_t limit = std::min(kSize, (first + 1 + below(2 * kPageSize) + grain - 1) / grain * grain);
+    const auto type = static_cast<accessType>(below(3));
+
+    const accessMode mode = modes[below(std::size(modes))];
+    board->ram.setAccess(first, limit, type, mode);
+    for (uint64_t at = first; at < limit; ++at) {
+      if (type != accessType::Write) mode_[0][at] = mode;
+      if (type != accessType::Read) mode_[1][at] = mode;
+    }
+  }
+
+  void accessSomething() {
+    const bool isWrite = below(2);
+    const int widthCode = below(5);
+    const uint32_t beats = below(4) ? 1 : 1 + below(600);
+    const uint64_t bytes = uint64_t{beats} << widthCode;
+    uint64_t address = below(3) ? kMemory : kAlias;
+    address += below(3) ? below(kSize) : below(kSize / kPageSize) * kPageSize + kPageSize - below(20);
+    if (below(4)) address &= ~((uint64_t{1} << widthCode) - 1);
+    std::vector<uint8_t> data(bytes), expected;
+    for (uint8_t& byte : data) byte = random_();
+
+    bool succeeds = true;
+    for (uint64_t at = 0; at < bytes && succeeds; ++at) {
+      const Outcome what = outcome(address + at, isWrite);
+      if (what == Outcome::Error) {
+        succeeds = false;
+      } else if (!isWrite) {
+        expected.push_back(what == Outcome::Served ? memory_[offsetOf(address + at)] : 0);
+      } else if (what == Outcome::Served) {
+        memory_[offsetOf(address + at)] = data[at];
+      }
+    }
+    if (isWrite) {
+      ASSERT_EQ(write(address, data, widthCode, beats), succeeds) << std::hex << address << " " << bytes;
+    } else {
+      ASSERT_EQ(read(address, data, widthCode, beats), succeeds) << std::hex << address << " " << bytes;
+      data.resize(expected.size());
+      ASSERT_EQ(data, expected) << std::hex << address;
+    }
+  }
+
+  /// Single words take the short way that processors take.
+  bool read(uint64_t address, std::vector<uint8_t>& data, int widthCode, uint32_t beats) {
+    if (beats == 1 && widthCode == 2) return bus->read32(address, reinterpret_cast<uint32_t&>(data[0]));
+    return bus->readBurst(address, data.data(), widthCode, beats);
+  }
+  bool write(uint64_t address, std::vector<uint8_t>& data, int widthCode, uint32_t beats) {
+    if (beats == 1 && widthCode == 2) return bus->write32(address, reinterpret_cast<uint32_t&>(data[0]));
+    return bus->writeBurst(address, data.data(), widthCode, beats);
+  }
+
+  std::mt19937 random_{1};
+  bool nonSecure_ = false;
+  kt::Port* alias_ = nullptr;
+  uint64_t start_ = 1, last_ = 0, remap_ = 0, window_ = 1;
+  uint32_t gate_[kSize / kPageSize][2] = {};
+  std::vector<accessMode> mode_[2];  // for reads and writes, byte by byte
+  std::vector<uint8_t> memory_ = std::vector<uint8_t>(kSize);
+};
+
+TEST_F(RandomBus, BehavesLikeTheModel) {
+  // Behind the used part of the memory there is nothing.
+  board->ram.setAccess(kSize, TestBoard::kMemorySize, accessType::ReadWrite, accessMode::Abort);
+  for (int step = 0; step < 200'000 && !HasFatalFailure(); ++step) {
+    SCOPED_TRACE(step);
+    switch (below(20)) {
+      case 0:
+        changeSomething();
+        break;
+      case 1:
+        ASSERT_TRUE(bus->write32(kDevice + 4, 0));  // changes something in the middle of the access
+        break;
+      case 2:
+        nonSecure_ = !nonSecure_;
+        bus->setNonSecure(nonSecure_);
+        break;
+      default:
+        accessSomething();
+    }
+  }
 }
 
 }  // namespace

@@ -38,10 +38,13 @@ class DownstreamRequest {
   }
   /// From here on the handler sees every access of the channel, this one included.
   void observe(Handler& handler) { channel->hops_.push_back({&handler, shift_}); }
-  /// The way is complete: it ends at the handler, which serves the access if the way holds for all of it.
+  /// Whether the way holds for the whole access. If not, whoever would serve it answers None instead, and the
+  /// master comes back with a part that fits.
+  bool fits() const { return channel->window.contains(touched().movedBy(-shift_)); }
+  /// The way is complete: it ends at the handler, which serves the access.
   Tx_Result arrive(Handler& handler) {
     observe(handler);
-    if (!channel->window.contains(touched().movedBy(-shift_))) return record->finish(Tx_Result::SLVERR);
+    if (!fits()) return Tx_Result::None;
     address += channel->hops_.front().shift - shift_;
     return channel->hops_.front().handler->handle(*this);
   }

@@ -108,7 +108,7 @@ Tx_Result MemoryPage::accessMemory(const TransactionAttributes& attributes, uint
     copy(part.writable + offset, record.data, record.bytes());
     isWritten_ = true;
   }
-  if (record.directRequested) {
+  if (record.directRequested && part.range == Range::page(base_)) {
     record.directWindow = part.range;
     if constexpr (Access::isRead) {
       record.directReadPtr = part.readable;

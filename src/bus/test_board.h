@@ -1,6 +1,7 @@
 // A small platform for tests and benchmarks: a master, two decoders, a gate, memory and a device.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "bus/bus_slave.h"
@@ -11,7 +12,7 @@
 
 namespace tq::test {
 
-/// Answers what the test says, and counts the questions.
+/// Decides as the test says, and counts the questions.
 class TestGate final : public Gate {
  public:
   static const kt::ComponentType& type() {
@@ -21,15 +22,14 @@ class TestGate final : public Gate {
   explicit TestGate(const kt::Creation& creation) : Gate(creation) {}
   using Gate::forgetRoutes;
 
-  uint32_t answer = kPass;
-  RemapTransactionIntermediary* intermediary = nullptr;
+  std::function<uint32_t(RemapRequest&)> decide = [](RemapRequest&) { return kPass; };
   int questions = 0;
 
  private:
   uint32_t remap(RemapRequest& request) override {
     ++questions;
-    request.intermediary = intermediary;
-    return answer;
+    const auto decision = decide;  // which may decide to decide otherwise from now on
+    return decision(request);
   }
 };
 

@@ -116,6 +116,8 @@ TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
 template <class Access>
 Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
   trafficSeen_ = true;
+  const Range page = Range::page(request.address);
+  request.translate(page, page.first);
   RemapRequest question{.attributes = request.channel->attributes,
                         .address = request.address,
                         .isRead = Access::isRead,
@@ -129,6 +131,7 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
   request.channel->reusable = false;
   DataTransferRecord& record = *request.record;
   if (answer != kReadAsZero) return record.finish(Tx_Result::SLVERR);
+  if (!request.fits()) return Tx_Result::None;
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
   if (Access::isRead) std::memset(record.data, 0, record.bytes());
   return record.finish(Tx_Result::OK);
@@ -136,8 +139,6 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
 
 template <class Access>
 Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, DownstreamRequest<Access>& request) {
-  const Range page = Range::page(request.address);
-  request.translate(page, page.first);
   if constexpr (Access::isRead) {
     if (question.readObserver) request.observe(*question.readObserver);
   } else {

@@ -7,25 +7,36 @@
 
 namespace tq {
 
+/// Notes that a way is being looked for, also when the access is broken off.
+template <class Access>
+class RouteTable<Access>::BeingFound {
+ public:
+  BeingFound(std::vector<Way*>& list, Way& channel) : list_(list), channel_(channel) {
+    list.push_back(&channel);
+  }
+  ~BeingFound() { std::erase(list_, &channel_); }
+
+ private:
+  std::vector<Way*>& list_;
+  Way& channel_;
+};
+
 template <class Access>
 Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& record) {
   const Range touched{address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
-  if (touched.empty()) return record.finish(Tx_Result::DECERR);  // beyond the top of the address space
   const Range page = Range::page(address);
-  if (touched.last > page.last) {
-    auto pageEnd = [](uint64_t at) { return Range::page(at).last; };
-    return serveInPieces(address, record, pageEnd,
-                         [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
-  }
+  if (touched.last - page.first >= kPageSize) [[unlikely]]
+    return accessAcrossPages(address, record);
 
   Line& line = lines_[lineOf(address)];
-  if (line.page != page.first) {
+  if (line.page != page.first) [[unlikely]] {
     auto known = channels_.find(page.first);
     if (known == channels_.end()) return findWay(address, record);
     line = {.page = page.first, .channel = known->second.get()};
   }
   Way& channel = *line.channel;
-  if (!channel.window.contains(touched)) return findWay(address, record);
+  if (!channel.window.contains(touched)) [[unlikely]]
+    return findWay(address, record);
   return send(record, [&] {
     const Tx_Result result = channel.run(address, record);
     keepDirectAccess(page.first, channel, record);
@@ -34,30 +45,36 @@ Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& recor
 }
 
 template <class Access>
+Tx_Result RouteTable<Access>::accessAcrossPages(uint64_t address, DataTransferRecord& record) {
+  const bool passesTheTop = address + (record.bytes() - 1) < address;
+  if (passesTheTop) return record.finish(Tx_Result::DECERR);
+  return serveInPieces(
+      address, record, [](uint64_t at) { return Range::page(at).last; },
+      [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
+}
+
+template <class Access>
 Tx_Result RouteTable<Access>::findWay(uint64_t address, DataTransferRecord& record) {
   return send(record, [&] {
-    auto channel = std::make_unique<Way>(attributes_);
-    struct BeingFound {
-      std::vector<Way*>& list;
-      Way* channel;
-      BeingFound(std::vector<Way*>& list, Way* channel) : list(list), channel(channel) {
-        list.push_back(channel);
-      }
-      ~BeingFound() { std::erase(list, channel); }
-    };
+    auto found = std::make_unique<Way>(attributes_);
+    Way& channel = *found;
     Tx_Result result;
     {
-      BeingFound beingFound(beingFound_, channel.get());
-      DownstreamRequest<Access> request(*channel, address, record);
+      const BeingFound beingFound(beingFound_, channel);
+      DownstreamRequest<Access> request(channel, address, record);
       result = port_.doAccess<Access>()(&request);
     }
-    if (channel->reusable && channel->isComplete()) {
+    const uint64_t windowEnd = channel.window.last;
+    const bool isBeyondWindow = result == Tx_Result::None && address + (record.bytes() - 1) > windowEnd;
+    if (channel.reusable && channel.isComplete()) {
       const uint64_t page = Range::page(address).first;
-      Way& kept = *channel;
-      keep(page, std::move(channel));
-      keepDirectAccess(page, kept, record);
+      keep(page, std::move(found));
+      keepDirectAccess(page, channel, record);
     }
-    return result;
+    if (!isBeyondWindow) return result;
+    return serveInPieces(
+        address, record, [=](uint64_t at) { return at == address ? windowEnd : Range::page(at).last; },
+        [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
   });
 }
 

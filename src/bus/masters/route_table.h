@@ -38,6 +38,7 @@ class RouteTable {
 
  private:
   using Way = Channel<Access>;
+  class BeingFound;
   static constexpr uint64_t kNoPage = 1;
   static constexpr size_t kLines = 256;
 
@@ -52,6 +53,7 @@ class RouteTable {
   /// apart.
   static size_t lineOf(uint64_t address) { return (address >> 12 ^ address >> 24) % kLines; }
 
+  Tx_Result accessAcrossPages(uint64_t address, DataTransferRecord& record);
   Tx_Result findWay(uint64_t address, DataTransferRecord& record);
   template <class Send>
   Tx_Result send(DataTransferRecord& record, Send send);

@@ -1,0 +1,93 @@
+// What an access costs that passes two decoders, a mapper and a gate. Compare with the plain pointer.
+#include <benchmark/benchmark.h>
+
+#include <vector>
+
+#include "bus/test_board.h"
+
+namespace tq {
+namespace {
+
+using test::TestBoard;
+
+void plainPointer(benchmark::State& state) {
+  std::vector<uint8_t> memory(TestBoard::kMemorySize);
+  uint64_t address = 0;
+  for (auto _ : state) {
+    uint32_t value;
+    std::memcpy(&value, &memory[address], sizeof value);
+    benchmark::DoNotOptimize(value);
+    address = (address + 4) % TestBoard::kMemorySize;
+    benchmark::DoNotOptimize(address);
+  }
+}
+BENCHMARK(plainPointer);
+
+void readMemory(benchmark::State& state) {
+  auto board = TestBoard::create();
+  auto bus = board->createGenerator();
+  uint64_t address = 0;
+  for (auto _ : state) {
+    uint32_t value;
+    bus->read32(TestBoard::kMemory + address, value);
+    benchmark::DoNotOptimize(value);
+    address = (address + 4) % TestBoard::kMemorySize;
+    benchmark::DoNotOptimize(address);
+  }
+}
+BENCHMARK(readMemory);
+
+void writeMemory(benchmark::State& state) {
+  auto board = TestBoard::create();
+  auto bus = board->createGenerator();
+  uint64_t address = 0;
+  for (auto _ : state) {
+    bus->write32(TestBoard::kMemory + address, 1);
+    address = (address + 4) % TestBoard::kMemorySize;
+    benchmark::DoNotOptimize(address);
+  }
+}
+BENCHMARK(writeMemory);
+
+/// A page that isn't all of one kind is never handed out.
+void readMemoryWithoutDirectAccess(benchmark::State& state) {
+  auto board = TestBoard::create();
+  board->ram.setAccess(0x800, 0x1000, accessType::ReadWrite, accessMode::Abort);
+  auto bus = board->createGenerator();
+  uint64_t address = 0;
+  for (auto _ : state) {
+    uint32_t value;
+    bus->read32(TestBoard::kMemory + address, value);
+    benchmark::DoNotOptimize(value);
+    address = (address + 4) % 0x800;
+    benchmark::DoNotOptimize(address);
+  }
+}
+BENCHMARK(readMemoryWithoutDirectAccess);
+
+void readRegister(benchmark::State& state) {
+  auto board = TestBoard::create();
+  auto bus = board->createGenerator();
+  for (auto _ : state) {
+    uint32_t value;
+    bus->read32(TestBoard::kDevice, value);
+    benchmark::DoNotOptimize(value);
+  }
+}
+BENCHMARK(readRegister);
+
+/// The first access to a page, which finds the way.
+void findWay(benchmark::State& state) {
+  auto board = TestBoard::create();
+  auto bus = board->createGenerator();
+  for (auto _ : state) {
+    board->gate().forgetRoutes();
+    uint32_t value;
+    bus->read32(TestBoard::kMemory, value);
+    benchmark::DoNotOptimize(value);
+  }
+}
+BENCHMARK(findWay);
+
+}  // namespace
+}  // namespace tq
