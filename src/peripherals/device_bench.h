@@ -1,4 +1,5 @@
-// For tests of devices: one device on a bus, with a master in the processor's place.
+// For tests of devices: one device on a bus, with a master in the processor's place, and time that passes
+// when the test says so.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,18 +10,27 @@
 #include <utility>
 
 #include "bus/masters/transaction_generator.h"
+#include "clocks/clock_divider.h"
+#include "clocks/master_clock.h"
 #include "components/component_type.h"
+#include "components/manual_scheduler.h"
 #include "framework/protocols.h"
 
 class DeviceBench {
  public:
-  explicit DeviceBench(const kt::ComponentType& type, kt::Params params = {}, const char* busPort = "tqbus",
-                       kt::SimulationContext* context = nullptr)
-      : device(type.instantiate("device", context, std::move(params))),
-        master_(tq::BusMaster::type().instantiate("master", context)) {
+  explicit DeviceBench(const kt::ComponentType& type, kt::Params params = {}, const char* busPort = "tqbus")
+      : device(type.instantiate("device", &simulation_, std::move(params))) {
     master_->lookupPort("tqbus_m")->connectTo(*device->lookupPort(busPort));
-    bus = std::make_unique<tq::TransactionGenerator>(static_cast<tq::BusMaster&>(*master_));
   }
+
+  void connectClock(const char* clockPort, uint64_t hertz) {
+    hertz_ = static_cast<double>(hertz);
+    clock_ = kt::ClockDivider::type().instantiate("clock", &simulation_, {{"mul", std::to_string(hertz)}});
+    masterClock_->lookupPort("clk_out")->connectTo(*clock_->lookupPort("clk_in"));
+    clock_->lookupPort("clk_out")->connectTo(*device->lookupPort(clockPort));
+  }
+  /// Lets so many ticks of the clock pass.
+  void advance(double ticks) { simulation_.scheduler.advanceSeconds(ticks / hertz_); }
 
   /// As the engine does it before the first instruction.
   void start() {
@@ -40,13 +50,18 @@ class DeviceBench {
     return dynamic_cast<P&>(*device->lookupPort(name));
   }
 
-  std::unique_ptr<kt::WroughtComponent> device;
-
  private:
-  std::unique_ptr<kt::WroughtComponent> master_;
+  kt::ManualSimulation simulation_;
+  std::unique_ptr<kt::WroughtComponent> masterClock_ =
+      kt::MasterClock::type().instantiate("1Hz", &simulation_);
+  std::unique_ptr<kt::WroughtComponent> clock_;
+  std::unique_ptr<kt::WroughtComponent> master_ = tq::BusMaster::type().instantiate("master", &simulation_);
+  double hertz_ = 1;
 
  public:
-  std::unique_ptr<tq::TransactionGenerator> bus;
+  std::unique_ptr<kt::WroughtComponent> device;
+  std::unique_ptr<tq::TransactionGenerator> bus =
+      std::make_unique<tq::TransactionGenerator>(static_cast<tq::BusMaster&>(*master_));
 };
 
 /// The far end of a device's output signal.

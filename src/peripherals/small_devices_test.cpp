@@ -1,3 +1,4 @@
+#include "components/debug_view.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/memory/ram_device.h"
@@ -31,6 +32,25 @@ TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBehindItsEnd) {
   ram.write(0x1FFC, 42);
   ram.device->reset(1);
   EXPECT_EQ(ram.read(0x3FFC), 42u);
+}
+
+TEST(RAMDevice, showsItsContentsToDebuggers) {
+  DeviceBench ram(RAMDevice::type(), {{"size", "0x3000"}});
+  ram.start();
+  kt::KUMOMap views;
+  ram.device->populateKUMOMap(views, "");
+  auto& view = dynamic_cast<eslapi::KUMO&>(*views.at("device"));
+  const std::string text(0x1800, 'x');  // crosses pages
+  uint32_t count = 0;
+  auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+  EXPECT_EQ(view.KUMOMemWrite({0, {0, 0x1000}}, 0x1800, 1, bytes, &count, false), 0u);
+  EXPECT_EQ(count, 0x1800u);
+  EXPECT_EQ(ram.read(0x1000), 0x78787878u);
+  EXPECT_EQ(ram.read(0x27FC), 0x78787878u);
+  ram.write(0x1FFC, 0x64636261);
+  uint8_t read[8];
+  EXPECT_EQ(view.KUMOMemRead({0, {0, 0x1FFC}}, 8, 1, read, &count, false), 0u);
+  EXPECT_EQ(std::string(read, read + 8), "abcdxxxx");
 }
 
 TEST(TQBusRouter, leadsWhereItsControllerSays) {

@@ -1,6 +1,10 @@
 #include "peripherals/memory/ram_device.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "bus/bus_slave.h"
+#include "components/debug_view.h"
 
 const kt::ComponentType& RAMDevice::type() {
   using T = RAMDevice;
@@ -28,4 +32,37 @@ void RAMDevice::onInit() {
     tq::slave_config_t config{.atomicsServed = true};
     memory_.configure(&config);
   }
+}
+
+std::unique_ptr<kt::KUMOBase> RAMDevice::makeDebugView() {
+  auto view = WroughtComponent::makeDebugView();
+  kt::DebugMemoryBlock contents{.name = "ram_contents", .description = "ram_contents", .size = size};
+  contents.read = [this](uint64_t address, uint8_t* data, size_t count, uint32_t, bool) {
+    return forEachPiece(
+        memory_.getReadStorage, address, count,
+        [data](const uint8_t* host, size_t at, size_t length) { std::memcpy(data + at, host, length); });
+  };
+  contents.write = [this](uint64_t address, const uint8_t* data, size_t count, uint32_t, bool) {
+    return forEachPiece(
+        memory_.getWriteStorage, address, count,
+        [data](uint8_t* host, size_t at, size_t length) { std::memcpy(host, data + at, length); });
+  };
+  view->AddMemorySpace(
+      {.name = "ram_contents", .description = "ram_contents", .maxAddress = size - 1, .blocks = {contents}});
+  return view;
+}
+
+template <class Storage, class Copy>
+size_t RAMDevice::forEachPiece(Storage& storage, uint64_t address, size_t count, Copy copy) {
+  size_t done = 0;
+  while (done < count) {
+    const uint64_t offset = (address + done) % size;
+    uint64_t end = 0;
+    auto* host = storage(offset, &end);
+    const uint64_t length = std::min<uint64_t>(std::min(end, size) - offset, count - done);
+    if (!host || end <= offset) break;
+    copy(host, done, length);
+    done += length;
+  }
+  return done;
 }

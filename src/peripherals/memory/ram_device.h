@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "bus/ports.h"
 #include "components/component_type.h"
@@ -13,6 +14,12 @@ class RAMDevice final : public kt::WroughtComponent {
 
  private:
   void onInit() override;
+  /// With the contents as a memory space.
+  std::unique_ptr<kt::KUMOBase> makeDebugView() override;
+  /// Calls `copy(host memory, bytes before it, bytes in it)` for each piece of storage that the range
+  /// touches.
+  template <class Storage, class Copy>
+  size_t forEachPiece(Storage& storage, uint64_t address, size_t count, Copy copy);
 
   uint64_t size = 0;
   uint32_t fill1 = 0;

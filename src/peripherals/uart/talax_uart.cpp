@@ -1,0 +1,216 @@
+#include "peripherals/uart/talax_uart.h"
+
+#include "bus/bus_slave.h"
+#include "clocks/clock_divider.h"
+#include "clocks/clock_timer.h"
+#include "peripherals/talax_identification.h"
+
+namespace {
+
+constexpr uint32_t kTicksPerCharacter = 10;
+constexpr uint16_t kNoCharacter = 0x1000;
+constexpr uint8_t kEndOfTransmission = 4;
+
+// The control register.
+constexpr uint32_t kTransmitEnable = 1 << 0;
+constexpr uint32_t kReceiveEnable = 1 << 1;
+constexpr uint32_t kInterruptEnables = 2;  // the bit of the first interrupt; the others follow
+
+}  // namespace
+
+const kt::ComponentType& TALAX_UART::type() {
+  using T = TALAX_UART;
+  static const kt::ComponentType type{
+      .name = "TALAX_UART",
+      .description = "ZURN TALAX UART Module",
+      .documentationFile = " ",
+      .parameters =
+          {{"out_file", &T::out_file, "",
+            "Output file to hold data written by the UART (use '-' to send all output to stdout)"},
+           {"in_file", &T::in_file, "", "Input file for data to be read by the UART"},
+           {"unbuffered_output", &T::unbuffered_output, false, "Unbuffered output"},
+           {"in_file_escape_sequence", &T::in_file_escape_sequence, "##", "Input file escape sequence"},
+           {"shutdown_on_eot", &T::shutdown_on_eot, false,
+            "Shutdown simulation when a EOT (ASCII 4) char is transmitted (useful for regression tests when "
+            "semihosting is not available)"},
+           {"shutdown_tag", &T::shutdown_tag, "", "Shutdown simulation when a string is transmitted",
+            kt::Change::AtRunTime}},
+      .ports = {{"tqbus", &T::tqbus},
+                {"txInt", &T::txInt},
+                {"rxInt", &T::rxInt},
+                {"txOvrInt", &T::txOvrInt},
+                {"rxOvrInt", &T::rxOvrInt},
+                {"device", &T::device},
+                {"serial_out", &T::serial_out},
+                {"clock", &T::clock}},
+      .children = {{"tqbusslave", tq::BusSlave::type()},
+                   {"clk_divider", kt::ClockDivider::type()},
+                   {"timer", kt::ClockTimer::type()}},
+      .wires = {{"clock", "clk_divider.clk_in"},
+                {"clk_divider.clk_out", "timer.clk_in"},
+                {"timer.timer_callback", &T::characterTime},
+                {"tqbus", "tqbusslave.tqbus_s"},
+                {"tqbusslave.device", "device"},
+                {&T::timer, "timer.timer_control"},
+                {&T::rate, "clk_divider.rate"}},
+      .registers = {{0x00, "TALAX_UART_Data", kt::readsWrites(&T::readData, &T::writeData), ""},
+                    {0x04, "TALAX_UART_State", kt::readsWrites(&T::readState, &T::writeState), ""},
+                    {0x08, "TALAX_UART_Ctrl", kt::readsWrites(&T::control_, &T::writeControl), ""},
+                    {0x0C, "TALAX_UART_Int", kt::readsWrites(&T::interrupts_, &T::clearInterrupts), ""},
+                    {0x10, "TALAX_UART_BaudDiv", kt::readsWrites(&T::baudDivisor_, &T::writeBaudDivisor),
+                     ""}},
+      .unlistedRegisters = talaxIdentification(0x21),
+      .make = kt::make<T>};
+  return type;
+}
+
+void TALAX_UART::setUp() {
+  data_ = 0;
+  toTransmit_ = 0;
+  writeControl(0);
+  writeBaudDivisor(16);
+}
+
+void TALAX_UART::onReset(int) {
+  transmitFull_ = receiveFull_ = receiveOverrun_ = false;
+  setUp();
+  clearInterrupts(0xFF);
+  openFiles();
+}
+
+// ---- Registers
+
+uint32_t TALAX_UART::readData() {
+  receiveFull_ = false;
+  return data_;
+}
+
+void TALAX_UART::writeData(uint8_t value) {
+  data_ = toTransmit_ = value;
+  if (transmitFull_) raise(TransmitOverrun);
+  transmitFull_ = true;
+}
+
+uint32_t TALAX_UART::readState() const {
+  const bool transmitOverrun = interrupts_ >> TransmitOverrun & 1,
+             receiveOverrun = interrupts_ >> ReceiveOverrun & 1;
+  return transmitFull_ | receiveFull_ << 1 | transmitOverrun << 6 | receiveOverrun << 11;
+}
+
+void TALAX_UART::writeState(uint8_t value) {
+  transmitFull_ = value & 1;
+  receiveFull_ = value & 2;
+  receiveOverrun_ = false;
+  clearInterrupts(value & (1 << TransmitOverrun | 1 << ReceiveOverrun));
+}
+
+void TALAX_UART::writeControl(uint8_t value) {
+  control_ = value;
+  if (control_ & (kTransmitEnable | kReceiveEnable)) {
+    startTimer();
+  } else {
+    timer.cancel();
+  }
+}
+
+void TALAX_UART::writeBaudDivisor(uint8_t value) {
+  baudDivisor_ = value;
+  rate.set(1, baudDivisor_);
+  if (control_ & (kTransmitEnable | kReceiveEnable)) startTimer();
+}
+
+void TALAX_UART::startTimer() {
+  if (!timer.isSet()) timer.set(kTicksPerCharacter);
+}
+
+// ---- Interrupts
+
+kt::Signal& TALAX_UART::line(Interrupt interrupt) {
+  constexpr kt::Signal TALAX_UART::*lines[] = {&TALAX_UART::txInt, &TALAX_UART::rxInt, &TALAX_UART::txOvrInt,
+                                               &TALAX_UART::rxOvrInt};
+  return this->*lines[interrupt];
+}
+
+void TALAX_UART::raise(Interrupt interrupt) {
+  if (!(control_ >> (kInterruptEnables + interrupt) & 1)) return;
+  interrupts_ |= 1 << interrupt;
+  line(interrupt).drive(true);
+}
+
+void TALAX_UART::clearInterrupts(uint8_t value) {
+  interrupts_ &= ~value;
+  for (const Interrupt interrupt : {ReceiveOverrun, TransmitOverrun, Received, Transmitted}) {
+    if (!(interrupts_ >> interrupt & 1)) line(interrupt).drive(false);
+  }
+}
+
+// ---- Characters
+
+uint32_t TALAX_UART::characterTime() {
+  if (transmitFull_) transmit();
+  if ((control_ & kReceiveEnable) && !receiveOverrun_) receive();
+  return kTicksPerCharacter;
+}
+
+void TALAX_UART::transmit() {
+  transmitFull_ = false;
+  const uint8_t character = std::exchange(toTransmit_, 0);
+  serial_out.dataTransmit(static_cast<uint16_t>(static_cast<int8_t>(character)));
+  copyOutput(character);
+  raise(Transmitted);
+}
+
+void TALAX_UART::receive() {
+  const uint16_t input = nextInput();
+  if (input & kNoCharacter) return;
+  data_ = input & 0xFF;
+  if (receiveFull_) {
+    receiveOverrun_ = true;
+    raise(ReceiveOverrun);
+  }
+  receiveFull_ = true;
+  raise(Received);
+}
+
+uint16_t TALAX_UART::nextInput() {
+  if (!script_.isActive()) return serial_out.dataReceive();
+  const std::optional<uint8_t> character = script_.read();
+  return character ? *character : kNoCharacter;
+}
+
+// ---- Host files
+
+void TALAX_UART::openFiles() {
+  closeFiles();
+  if (!out_file.empty()) {
+    outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
+    if (!outFile_) {
+      printMessage(kt::MessageLevel::Error, "%s: could not open output file <%s> for writing",
+                   getName().c_str(), out_file.c_str());
+    }
+  }
+  if (!in_file.empty() && !script_.open(in_file, in_file_escape_sequence)) {
+    printMessage(kt::MessageLevel::Error, "%s: could not open input file <%s> for reading", getName().c_str(),
+                 in_file.c_str());
+  }
+  shutdownWatch_.restart();
+}
+
+void TALAX_UART::closeFiles() {
+  outFile_.reset();
+  script_.close();
+}
+
+void TALAX_UART::copyOutput(uint8_t character) {
+  if (outFile_) {
+    if (character) {
+      std::fputc(character, outFile_.get());
+    } else {
+      std::fputs("<NUL>", outFile_.get());
+    }
+    if (unbuffered_output) std::fflush(outFile_.get());
+  }
+  if (shutdown_on_eot && character == kEndOfTransmission) quit();
+  if (shutdownWatch_.completes(shutdown_tag, character)) quit();
+  script_.watch(character);
+}

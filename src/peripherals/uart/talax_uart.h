@@ -1,0 +1,85 @@
+// The board's serial port.
+#pragma once
+
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/uart/serial_script.h"
+#include "peripherals/uart/text_watch.h"
+
+/// Moves one character each way every ten ticks of the divided clock, with a buffer of one character for each
+/// direction. Beside the serial line it serves host files: a copy of the output, a script in place of the
+/// input, and the end of the simulation when the target prints an agreed text.
+class TALAX_UART final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  enum Interrupt : uint32_t { Transmitted, Received, TransmitOverrun, ReceiveOverrun };
+
+  void onInit() override { setUp(); }
+  void onReset(int level) override;
+  void onDisconnect() override { timer.cancel(); }
+  void onTerminate() override { closeFiles(); }
+
+  uint32_t readData();
+  void writeData(uint8_t value);
+  uint32_t readState() const;
+  void writeState(uint8_t value);
+  void writeControl(uint8_t value);
+  void clearInterrupts(uint8_t value);
+  void writeBaudDivisor(uint8_t value);
+
+  void setUp();
+  void startTimer();
+  uint32_t characterTime();
+  void transmit();
+  void receive();
+  uint16_t nextInput();
+
+  kt::Signal& line(Interrupt interrupt);
+  void raise(Interrupt interrupt);
+
+  void openFiles();
+  void closeFiles();
+  void copyOutput(uint8_t character);
+
+  std::string out_file;
+  std::string in_file;
+  bool unbuffered_output = false;
+  std::string in_file_escape_sequence;
+  bool shutdown_on_eot = false;
+  std::string shutdown_tag;
+
+  tq::Bus tqbus;
+  kt::Signal txInt;
+  kt::Signal rxInt;
+  kt::Signal txOvrInt;
+  kt::Signal rxOvrInt;
+  tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  kt::SerialData serial_out;
+  kt::ClockSignal clock;
+  kt::TimerControl timer;
+  kt::ClockRateControl rate;
+
+  uint32_t data_ = 0;
+  uint32_t control_ = 0;
+  uint32_t interrupts_ = 0;
+  uint32_t baudDivisor_ = 0;
+  uint8_t toTransmit_ = 0;
+  bool transmitFull_ = false;
+  bool receiveFull_ = false;
+  bool receiveOverrun_ = false;  // nothing more is received until the target has taken note
+
+  struct CloseFile {
+    void operator()(std::FILE* file) const { file == stdout ? std::fflush(file) : std::fclose(file); }
+  };
+  std::unique_ptr<std::FILE, CloseFile> outFile_;
+  SerialScript script_;
+  TextWatch shutdownWatch_;
+};

@@ -1,0 +1,144 @@
+#include "peripherals/uart/talax_uart.h"
+
+#include <cstdio>
+#include <deque>
+#include <fstream>
+#include <sstream>
+
+#include "peripherals/device_bench.h"
+
+namespace {
+
+enum : uint32_t { Data = 0x00, State = 0x04, Control = 0x08, Interrupts = 0x0C, BaudDivisor = 0x10 };
+
+struct UartBench : DeviceBench {
+  explicit UartBench(kt::Params params = {}) : DeviceBench(TALAX_UART::type(), std::move(params)) {
+    connectClock("clock", 25'000'000);
+    line.dataTransmit.addBinding([this](uint16_t character) { sent.push_back(character); });
+    line.dataReceive.addBinding([this]() -> uint16_t {
+      if (typed.empty()) return 0x1000;
+      const char character = typed.front();
+      typed.erase(0, 1);
+      return static_cast<uint8_t>(character);
+    });
+    port<kt::SerialData>("serial_out").connectTo(line);
+    device->control.quit.addBinding([this] { ++quits; });
+    start();
+  }
+  void passCharacters(int count) { advance(count * 160); }
+  void print(const std::string& text) {
+    for (const char character : text) {
+      write(Data, static_cast<uint8_t>(character));
+      passCharacters(1);
+    }
+  }
+
+  kt::SerialData line;
+  std::vector<uint16_t> sent;
+  std::string typed;
+  int quits = 0;
+};
+
+std::string contentsOf(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
+  UartBench uart;
+  uart.write(Control, 3);
+  uart.typed = "ab";
+  uart.write(Data, 'x');
+  EXPECT_EQ(uart.read(State), 1u);
+  uart.advance(159);
+  EXPECT_TRUE(uart.sent.empty());
+  uart.advance(2);
+  EXPECT_EQ(uart.sent, std::vector<uint16_t>{'x'});
+  EXPECT_EQ(uart.read(State), 2u);
+  EXPECT_EQ(uart.read(Data), 'a');
+  EXPECT_EQ(uart.read(State), 0u);
+
+  uart.write(BaudDivisor, 0x1232);
+  EXPECT_EQ(uart.read(BaudDivisor), 0x32u);
+  uart.write(Control, 2);  // a waiting character leaves even so
+  uart.write(Data, 0xE4);
+  uart.advance(500);
+  EXPECT_EQ(uart.sent.back(), 0xFFE4);
+  EXPECT_EQ(uart.read(Data), 'b');
+
+  uart.write(Control, 0);
+  uart.write(Data, 'y');
+  uart.advance(5000);
+  EXPECT_EQ(uart.sent.size(), 2u);
+  EXPECT_EQ(uart.read(0xFE0), 0x21u);
+  EXPECT_EQ(uart.read(0xFEC), 0u);
+}
+
+TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
+  UartBench uart;
+  SignalProbe sent(uart.port<kt::Signal>("txInt")), received(uart.port<kt::Signal>("rxInt")),
+      sentTooMuch(uart.port<kt::Signal>("txOvrInt")), receivedTooMuch(uart.port<kt::Signal>("rxOvrInt"));
+  uart.write(Control, 0x3F);
+  uart.write(Data, 'a');
+  uart.write(Data, 'b');
+  EXPECT_EQ(uart.read(Interrupts), 4u);
+  EXPECT_EQ(uart.read(State), 0x41u);
+  uart.typed = "123";
+  uart.passCharacters(3);
+  EXPECT_EQ(uart.sent, std::vector<uint16_t>{'b'});
+  EXPECT_EQ(uart.typed, "3") << "after an overrun nothing is received";
+  EXPECT_EQ(uart.read(Interrupts), 0xFu);
+  EXPECT_TRUE(sent.isActive && received.isActive && sentTooMuch.isActive && receivedTooMuch.isActive);
+
+  uart.write(Interrupts, 3);
+  EXPECT_FALSE(sent.isActive || received.isActive);
+  EXPECT_EQ(uart.read(State), 0x842u);
+  uart.write(State, 0xC);
+  EXPECT_FALSE(sentTooMuch.isActive || receivedTooMuch.isActive);
+  uart.passCharacters(1);
+  EXPECT_EQ(uart.read(Data), '3');
+  EXPECT_TRUE(received.isActive);
+  uart.device->reset(1);
+  EXPECT_FALSE(received.isActive);
+}
+
+TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
+  const std::string in = testing::TempDir() + "uart_in.txt", out = testing::TempDir() + "uart_out.txt";
+  std::ofstream(in) << "##WaitForPrompt name? \nkt\n";
+  UartBench uart({{"in_file", in}, {"out_file", out}, {"shutdown_on_eot", "1"}, {"shutdown_tag", "aab"}});
+  uart.write(Control, 3);
+  uart.typed = "later";
+  uart.passCharacters(5);
+  EXPECT_EQ(uart.read(State), 0u);
+  uart.print("name? ");
+  std::string answer(1, static_cast<char>(uart.read(Data)));
+  for (int i = 0; i < 3; ++i) {
+    uart.passCharacters(1);
+    answer += static_cast<char>(uart.read(Data));
+  }
+  EXPECT_EQ(answer, "kt\nl");
+
+  uart.print(std::string("\0aaab", 5));
+  EXPECT_EQ(uart.quits, 0);
+  uart.print("aab");
+  EXPECT_EQ(uart.quits, 1);
+  uart.print("\4");
+  EXPECT_EQ(uart.quits, 2);
+  uart.device->terminate();
+  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4");
+  std::remove(in.c_str());
+  std::remove(out.c_str());
+}
+
+TEST(TALAX_UART, saysWhichFileItCannotOpen) {
+  testing::internal::CaptureStdout();
+  UartBench uart({{"in_file", "/nowhere/in"}, {"out_file", "/nowhere/out"}});
+  const std::string text = testing::internal::GetCapturedStdout();
+  EXPECT_NE(text.find("ERROR: device: could not open output file </nowhere/out> for writing\n"), text.npos)
+      << text;
+  EXPECT_NE(text.find("ERROR: device: could not open input file </nowhere/in> for reading\n"), text.npos)
+      << text;
+}
+
+}  // namespace
