@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "copy_loop.h"
 #include "operations.h"
 
 namespace pexim {
@@ -321,20 +322,7 @@ bool Core::loadOrStore(const Op& op) {
   const bool write = isStore(op.operation);
   Access access{.address = x[op.rs1] + op.immediate, .privileged = context->dataPrivileged};
   if (write) access.kind = Access::Kind::Write, access.data = x[op.rs2];
-  switch (op.operation) {
-    case Operation::lb:
-    case Operation::lbu:
-    case Operation::sb:
-      access.size = 1;
-      break;
-    case Operation::lh:
-    case Operation::lhu:
-    case Operation::sh:
-      access.size = 2;
-      break;
-    default:
-      break;
-  }
+  access.size = sizeOf(op.operation);
   if (access.address % access.size) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
@@ -671,7 +659,7 @@ const Core::Op* Core::findBlock(uint32_t address) {
   if (known.pc == address) return known.op;
   const Op*& block = blocks[address | context->codePrivileged];
   if (!block) {
-    if (opsUsed + longestBlock + 1 > opCapacity) {
+    if (opsUsed + longestBlock + 2 > opCapacity) {
       codeIsStale = leave = true;
       return nullptr;
     }
@@ -732,6 +720,12 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     if (neverGoesOn(operation)) break;
   }
   chooseHandlers(first, op);
+  if (const auto loop = limit == longestBlock ? CopyLoop::find(first, op) : std::nullopt) {
+    std::copy_backward(first, op, op + 1);
+    ++op;
+    *first = copyOperation(static_cast<int>(copyLoops.size()), address);
+    copyLoops.push_back(*loop);
+  }
   return op - first;
 }
 
@@ -740,6 +734,7 @@ void Core::forgetCode() {
   blocks.clear();
   codePages.clear();
   opsUsed = 0;
+  copyLoops.clear();
   for (auto& one : contexts)
     for (Context::JumpTarget& jump : one->jumps) jump.pc = 1;
 }

@@ -15,7 +15,7 @@
 
 namespace pexim {
 
-struct Instruction;
+class CopyLoop;
 
 /// One access of the core to what lies outside its own memories: naturally aligned, of 1, 2 or 4 bytes.
 struct Access {
@@ -240,6 +240,7 @@ class Core {
   std::unordered_map<uint32_t, const Op*> blocks;  // by address, which is odd for machine mode
   std::unique_ptr<Op[]> ops;
   size_t opsUsed = 0;
+  std::vector<CopyLoop> copyLoops;
 };
 
 }  // namespace pexim

@@ -157,6 +157,39 @@ TEST_P(Programs, FindTheArchitectureTheyKnow) {
   EXPECT_EQ(machine.exitCode, 0u) << "is the line of architecture.c whose check failed";
 }
 
+TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
+  // The byte loops of the C library, between places that overlap, cross pages and leave memory.
+  const uint32_t copy[] = {0x00058383, 0x00730023, 0xfff60613, 0x00130313, 0x00158593, 0xfe0616e3, ebreak};
+  const uint32_t fill[] = {0x00b30023, 0xfff60613, 0x00130313, 0xfe061ae3, ebreak};
+  constexpr uint32_t data = 0x20000000;
+  const auto run = [&](const auto& code, uint32_t to, uint32_t second, uint32_t size) {
+    TestMachine blocks, steps;
+    for (TestMachine* machine : {&blocks, &steps}) {
+      machine->load(code);
+      machine->core.writeControlRegister(0x305, 0x100);  // traps and the end
+      machine->core.setBreakpoints({0x100, sizeof code - 4}, {});
+      for (uint32_t i = 0; i < 0x4000; ++i)
+        *machine->core.localMemory(data + i, 1) = std::byte(i * 7 + i / 256);
+      machine->core.x[6] = to;
+      machine->core.x[11] = second;
+      machine->core.x[12] = size;
+    }
+    ASSERT_EQ(blocks.core.run(1 << 20), Stop::Breakpoint);
+    while (steps.core.pc != blocks.core.pc) steps.core.step();
+    blocks.core.x[32] = steps.core.x[32];
+    EXPECT_EQ(blocks.core.x, steps.core.x) << to << ' ' << second << ' ' << size;
+    EXPECT_EQ(blocks.core.cycles(), steps.core.cycles());
+    EXPECT_EQ(
+        std::memcmp(blocks.core.localMemory(data, 0x4000), steps.core.localMemory(data, 0x4000), 0x4000), 0);
+  };
+  for (const uint32_t size : {1, 5, 100, 5000}) {
+    for (const uint32_t to : {data, data + 3, data + 0x0ff0, data + 0x2001, 0x203fff00u}) {
+      run(copy, to, data + 0x0fe8, size);
+      run(fill, to, 0xab, size);
+    }
+  }
+}
+
 TEST(Core, ReportsATrapHandlerThatTraps) {
   TestMachine machine;
   const uint32_t jumpIntoNothing[] = {encode(lw, 10, 0, -4)};

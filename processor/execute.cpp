@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "copy_loop.h"
 #include "operations.h"
 
 namespace pexim {
@@ -205,6 +206,11 @@ struct Execute {
       return outside<&Core::system>(core, op, remaining, context);
   }
 
+  static void copy(Core& core, const Op* op, int64_t remaining, Context& context) {
+    return next(core, op + 1, remaining - core.copyLoops[op->immediate].run(core, context, remaining),
+                context);
+  }
+
   template <Operation o, Operation then, bool chained>
   static void two(Core& core, const Op* op, int64_t remaining, Context& context) {
     uint32_t result = 0;
@@ -259,6 +265,10 @@ void chooseHandlers(Op* first, Op* end) {
     const bool chained = computes && op[1].rs1 == op->rd;
     op->handler = (chained ? twos<true> : twos<false>)[index * followers + next];
   }
+}
+
+Op copyOperation(int index, uint32_t pc) {
+  return {.handler = &Execute::copy, .immediate = index, .pc = pc, .operation = fence};
 }
 
 }  // namespace pexim

@@ -41,11 +41,17 @@ struct Core::Op {
 
 /// Gives the operations of a block their handlers.
 void chooseHandlers(Core::Op* first, Core::Op* end);
+/// The operation in front of a block that is a copy loop.
+Core::Op copyOperation(int index, uint32_t pc);
 
 constexpr bool isImmediate(Operation o) { return o <= Operation::srai; }
 constexpr bool isComputation(Operation o) { return o <= Operation::remu; }
 constexpr bool isLoad(Operation o) { return o >= Operation::lb && o <= Operation::lhu; }
 constexpr bool isStore(Operation o) { return o >= Operation::sb && o <= Operation::sw; }
+constexpr uint32_t sizeOf(Operation o) {  // of a load or store
+  using enum Operation;
+  return o == lb || o == lbu || o == sb ? 1 : o == lh || o == lhu || o == sh ? 2 : 4;
+}
 constexpr bool isBranch(Operation o) { return o >= Operation::beq && o <= Operation::bgeu; }
 constexpr bool isAtomic(Operation o) { return o >= Operation::lr_w && o <= Operation::amomaxu_w; }
 
