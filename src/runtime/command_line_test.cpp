@@ -157,18 +157,19 @@ TEST_F(CommandLineTest, StopsOnSignals) {
     int signal;
     int status;
   } cases[] = {{SIGINT, 0}, {SIGQUIT, 1}, {SIGTERM, 2}};
+  setenv("QN_SCX_VERBOSITY_LEVEL", "500", 1);  // it then says when it runs
   for (const auto& [signal, status] : cases) {
     bool sent = false;
-    // With a debug server the simulation waits for a client.
     const ProgramResult result =
-        runProgram({"-S"}, [&, signal = signal](const std::string& output, pid_t process) {
-          if (sent || output.find("started") == std::string::npos) return;
+        runProgram({}, [&, signal = signal](const std::string& output, pid_t process) {
+          if (sent || output.find("notify_running()") == std::string::npos) return;
           sent = true;
           kill(process, signal);
         });
     EXPECT_EQ(result.status, status);
     EXPECT_NE(result.output.find("\nStopping simulation...\n\n"), std::string::npos) << result.output;
   }
+  unsetenv("QN_SCX_VERBOSITY_LEVEL");
 }
 
 }  // namespace

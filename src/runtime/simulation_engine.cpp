@@ -22,6 +22,11 @@ constexpr const char* kTitle = "SimulationEngine";
 
 std::unique_ptr<SimulationEngine> theEngine;
 
+/// For what users can ask for and don't get.
+void reportMissing(const char* feature) {
+  getReportHandler().error("not available", "this program has no %s yet", feature);
+}
+
 template <typename... Arguments>
 void trace(const char* format, Arguments... arguments) {
   auto& report = getReportHandler();
@@ -219,10 +224,9 @@ void SimulationEngine::reset() {
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
   platform_->loader.loadPending();
+  if (!settings.restoreDirectory.empty() || !settings.saveDirectory.empty()) reportMissing("checkpoints");
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
-  if (kumoServerRequested_)
-    getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
   if (settings.statistics) statistics_ = std::make_unique<Statistics>();
   limits_ =
       std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, [this](const char* reason) {
@@ -367,10 +371,7 @@ void SimulationEngine::detachConsole() {
 
 // ---- What the command line sets
 
-void SimulationEngine::loadPlugin(const std::string& specification) {
-  getReportHandler().error("load plug-ins failed", "'%s': this program has no plug-in manager yet",
-                           specification.c_str());
-}
+void SimulationEngine::loadPlugin(const std::string&) { reportMissing("plug-ins"); }
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (platform_) return platform_->parameters.set(name, value);
@@ -410,15 +411,18 @@ void SimulationEngine::loadData(const std::string& instance, const std::string& 
 }
 
 bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
+  if (kumoServer) reportMissing("KUMO server");
   debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
-  kumoServerRequested_ = !initialized_ && kumoServer;
   runSimulation_ = runSimulation;
   return debugEnabled_;
 }
 
-void SimulationEngine::enableLogging(bool) {}
+void SimulationEngine::enableLogging(bool on) {
+  if (on) reportMissing("log of KUMO calls");
+}
+
 void SimulationEngine::printPortNumber(bool) {}
-void SimulationEngine::startSorelServer() {}
+void SimulationEngine::startSorelServer() { reportMissing("Sorel server"); }
 void SimulationEngine::stopSorelServer() {}
 void SimulationEngine::enableSorelLog(unsigned) {}
 void SimulationEngine::doAnalytics() {}

@@ -143,7 +143,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   ExportedVirtualSubsystem* platform_ = nullptr;
   bool debugEnabled_ = false;
   bool runSimulation_ = true;
-  bool kumoServerRequested_ = false;
 
   bool connected_ = false;
   bool initialized_ = false;
