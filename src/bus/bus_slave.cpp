@@ -95,17 +95,16 @@ MemoryPage& BusSlave::page(uint64_t localAddress) {
 }
 
 template <class Access>
-Tx_Result BusSlave::callDevice(const TransactionAttributes& attributes, uint64_t address,
-                               DataTransferRecord& record) {
+Tx_Result BusSlave::callDevice(uint64_t address, DataTransferRecord& record) {
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
   if (record.beatSize() > maxAccessWidth_ && record.beatResults) {
-    return callDeviceInNarrowBeats<Access>(attributes, address, record);
+    return callDeviceInNarrowBeats<Access>(address, record);
   }
   auto call = [&](Transaction<Access> beat) {
     if constexpr (Access::isRead) {
-      return attributes.isDebug() ? device_.debugRead(beat) : device_.read(beat);
+      return record.attributes->isDebug() ? device_.debugRead(beat) : device_.read(beat);
     } else {
-      return attributes.isDebug() ? device_.debugWrite(beat) : device_.write(beat);
+      return record.attributes->isDebug() ? device_.debugWrite(beat) : device_.write(beat);
     }
   };
   const uint32_t resets = resets_;
@@ -114,7 +113,7 @@ Tx_Result BusSlave::callDevice(const TransactionAttributes& attributes, uint64_t
   for (record.beatsDone = 0; record.beatsDone < record.beats; ++record.beatsDone) {
     const uint64_t done = uint64_t{record.beatsDone} * record.beatSize();
     record.data = data + done;
-    const Tx_Result beat = call({address + done, &record, &attributes});
+    const Tx_Result beat = call({address + done, &record});
     if (beat != Tx_Result::OK) result = beat;
     if (record.beatsDone == record.beats) break;  // the device has served all beats at once
     if (record.beatResults) record.beatResults[record.beatsDone] = static_cast<uint8_t>(beat);
@@ -125,15 +124,14 @@ Tx_Result BusSlave::callDevice(const TransactionAttributes& attributes, uint64_t
 }
 
 template <class Access>
-Tx_Result BusSlave::callDeviceInNarrowBeats(const TransactionAttributes& attributes, uint64_t address,
-                                            DataTransferRecord& record) {
+Tx_Result BusSlave::callDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record) {
   const uint32_t parts = record.beatSize() / maxAccessWidth_;
   std::vector<uint8_t> results(size_t{parts} * record.beats);
   DataTransferRecord narrow = record;
   narrow.widthCode = std::countr_zero(maxAccessWidth_);
   narrow.beats = record.beats * parts;
   narrow.beatResults = results.data();
-  const Tx_Result result = callDevice<Access>(attributes, address, narrow);
+  const Tx_Result result = callDevice<Access>(address, narrow);
   for (uint32_t beat = 0; beat < record.beats; ++beat) {
     const auto first = results.begin() + size_t{beat} * parts;
     record.beatResults[beat] = std::max<uint8_t>(1, *std::max_element(first, first + parts));
@@ -208,9 +206,7 @@ bool BusSlave::nextRegion(uint32_t handle, TQBusSlaveRegionInfo* info) {
 }
 
 // Called by the pages.
-template Tx_Result BusSlave::callDevice<AccessRead>(const TransactionAttributes&, uint64_t,
-                                                    DataTransferRecord&);
-template Tx_Result BusSlave::callDevice<AccessWrite>(const TransactionAttributes&, uint64_t,
-                                                     DataTransferRecord&);
+template Tx_Result BusSlave::callDevice<AccessRead>(uint64_t, DataTransferRecord&);
+template Tx_Result BusSlave::callDevice<AccessWrite>(uint64_t, DataTransferRecord&);
 
 }  // namespace tq

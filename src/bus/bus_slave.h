@@ -27,10 +27,9 @@ class BusSlave final : public kt::WroughtComponent {
   MemoryPage& page(uint64_t localAddress);
   /// The device serves the access, one call for each beat.
   template <class Access>
-  Tx_Result callDevice(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
+  Tx_Result callDevice(uint64_t address, DataTransferRecord& record);
   template <class Access>
-  Tx_Result callDeviceInNarrowBeats(const TransactionAttributes& attributes, uint64_t address,
-                                    DataTransferRecord& record);
+  Tx_Result callDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record);
   void setFillPattern(uint32_t first, uint32_t second);
   void setAccess(uint64_t base, uint64_t limit, accessType type, accessMode mode);
   void provideStorage(uint64_t base, uint64_t limit, const uint8_t* forReading, const uint8_t* forWriting);

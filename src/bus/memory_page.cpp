@@ -10,6 +10,8 @@ namespace {
 /// Most accesses are one word; a copy of known size is a single instruction.
 void copy(uint8_t* to, const uint8_t* from, uint64_t size) {
   switch (size) {
+    case 0:  // only the way is asked for
+      return;
     case 1:
       *to = *from;
       return;
@@ -70,19 +72,18 @@ const MemoryPage::Part& MemoryPage::partWithStorage(uint64_t address) {
 }
 
 template <class Access>
-Tx_Result MemoryPage::access(const TransactionAttributes& attributes, uint64_t address,
-                             DataTransferRecord& record) {
+Tx_Result MemoryPage::access(uint64_t address, DataTransferRecord& record) {
   const Part& part = partAt(address);
   if (record.bytes() > part.range.last - address + 1) {
     return serveInPieces(
         address, record, [this](uint64_t at) { return partAt(at).range.last; },
-        [&](uint64_t at, DataTransferRecord& piece) { return access<Access>(attributes, at, piece); });
+        [&](uint64_t at, DataTransferRecord& piece) { return access<Access>(at, piece); });
   }
   switch (Access::isRead ? part.readMode : part.writeMode) {
     case accessMode::Memory:
-      return accessMemory<Access>(attributes, address, record);
+      return accessMemory<Access>(address, record);
     case accessMode::Device:
-      return accessDevice<Access>(attributes, address, record);
+      return accessDevice<Access>(address, record);
     case accessMode::Abort:
       return record.finish(Tx_Result::SLVERR);
     case accessMode::Ignore:
@@ -93,11 +94,10 @@ Tx_Result MemoryPage::access(const TransactionAttributes& attributes, uint64_t a
 }
 
 template <class Access>
-Tx_Result MemoryPage::accessMemory(const TransactionAttributes& attributes, uint64_t address,
-                                   DataTransferRecord& record) {
-  if (attributes.isExclusive()) {
+Tx_Result MemoryPage::accessMemory(uint64_t address, DataTransferRecord& record) {
+  if (record.attributes->isExclusive()) {
     // Without a monitor on the way nobody can tell whether the access is still exclusive.
-    return slave_.config_.exclusivesServed ? accessDevice<Access>(attributes, address, record)
+    return slave_.config_.exclusivesServed ? accessDevice<Access>(address, record)
                                            : record.finish(Tx_Result::EXABORT);
   }
   const Part& part = partWithStorage(address);
@@ -121,9 +121,8 @@ Tx_Result MemoryPage::accessMemory(const TransactionAttributes& attributes, uint
 }
 
 template <class Access>
-Tx_Result MemoryPage::accessDevice(const TransactionAttributes& attributes, uint64_t address,
-                                   DataTransferRecord& record) {
-  const Tx_Result result = slave_.callDevice<Access>(attributes, address, record);
+Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record) {
+  const Tx_Result result = slave_.callDevice<Access>(address, record);
   if (record.directReadPtr || record.directWritePtr) handedOut_ = true;  // the device's own memory
   return result;
 }

@@ -63,19 +63,18 @@ class MemoryPage {
   struct EndPoint final : Channel<Access>::Handler {
     explicit EndPoint(MemoryPage& page) : page(page) {}
     Tx_Result handle(DownstreamRequest<Access>& request) override {
-      return page.access<Access>(request.attributes(), request.address, *request.record);
+      request.record->attributes = &request.attributes();
+      return page.access<Access>(request.address, *request.record);
     }
     MemoryPage& page;
   };
 
   template <class Access>
-  Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
+  Tx_Result access(uint64_t address, DataTransferRecord& record);
   template <class Access>
-  Tx_Result accessMemory(const TransactionAttributes& attributes, uint64_t address,
-                         DataTransferRecord& record);
+  Tx_Result accessMemory(uint64_t address, DataTransferRecord& record);
   template <class Access>
-  Tx_Result accessDevice(const TransactionAttributes& attributes, uint64_t address,
-                         DataTransferRecord& record);
+  Tx_Result accessDevice(uint64_t address, DataTransferRecord& record);
   void findParts();
   const Part& partAt(uint64_t address) const;
   const Part& partWithStorage(uint64_t address);

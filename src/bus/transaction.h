@@ -56,7 +56,10 @@ struct TransactionAttributes {
   constexpr bool isDebug() const { return has(kDebug); }
 
   constexpr auto operator<=>(const TransactionAttributes&) const = default;
+
+  static const TransactionAttributes kNone;
 };
+inline constexpr TransactionAttributes TransactionAttributes::kNone;
 
 /// The data of one access and what its target answers beside them. It travels unchanged from hop to hop.
 struct DataTransferRecord {
@@ -65,7 +68,7 @@ struct DataTransferRecord {
   int32_t widthCode = -1;          // log2 of the bytes in a beat, 0 to 4; -1 moves no data
   uint8_t* beatResults = nullptr;  // when given, one result for each beat
   uint32_t beatsDone = 0;
-  uint64_t latency = 0;  // grows by the time spent downstream, in ticks
+  const TransactionAttributes* attributes = &TransactionAttributes::kNone;  // as the target sees them
 
   // Direct access: a master that asks for it may be given a host pointer to the bytes of `directWindow`, in
   // the target's addresses. Whoever must see every access takes the question out.
@@ -91,18 +94,18 @@ struct DataTransferRecord {
   }
 };
 
-/// An access as a device sees it.
+/// An access as a device sees it. It travels in registers.
 template <class Access>
 struct Transaction {
   uint64_t address = 0;
   DataTransferRecord* record = nullptr;
-  const TransactionAttributes* attributes = nullptr;
 
+  const TransactionAttributes& attributes() const { return *record->attributes; }
   uint32_t size() const { return record->beatSize(); }
   bool isAligned() const { return size() == 0 || address % size() == 0; }
-  bool isPrivileged() const { return attributes->isPrivileged(); }
-  bool isNonSecure() const { return attributes->isNonSecure(); }
-  bool isDebug() const { return attributes->isDebug(); }
+  bool isPrivileged() const { return attributes().isPrivileged(); }
+  bool isNonSecure() const { return attributes().isNonSecure(); }
+  bool isDebug() const { return attributes().isDebug(); }
 
   /// Answers a read from a register of 32 or 64 bits; a narrower read gets the bytes at its own lanes.
   Tx_Result setReturnData32(uint32_t value) const requires Access::isRead { return answer(value); }

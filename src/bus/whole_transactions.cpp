@@ -9,8 +9,7 @@ namespace {
 
 template <class Access>
 Tx_Result serve(Bus& port, const Transaction<Access>& transaction, bool debug) {
-  TransactionAttributes attributes =
-      transaction.attributes ? *transaction.attributes : TransactionAttributes{};
+  TransactionAttributes attributes = transaction.attributes();
   attributes.set(TransactionAttributes::kDebug, debug);
   auto send = [&](uint64_t address, DataTransferRecord& record) {
     Channel<Access> channel(attributes);
