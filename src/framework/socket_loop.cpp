@@ -30,17 +30,16 @@ class Listener final : public LoopSocket {
   short wanted() const override { return resting_ ? 0 : POLLIN; }
 
   void ready(short) override {
-    FileDescriptor client(accept4(descriptor(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-    if (!client) {  // the process may be out of descriptors, while the client goes on waiting
-      resting_ = true;
-      loop_.after(std::chrono::milliseconds(100), [this] { resting_ = false; });
-      return;
+    while (FileDescriptor client{accept4(descriptor(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
+      const int on = 1;
+      setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+      auto connection = std::make_shared<SocketConnection>(loop_, std::move(client));
+      loop_.add(connection);
+      accepted_(connection);
     }
-    const int on = 1;
-    setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    auto connection = std::make_shared<SocketConnection>(loop_, std::move(client));
-    loop_.add(connection);
-    accepted_(connection);
+    if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
+    resting_ = true;  // the client goes on waiting until something is free again
+    loop_.after(std::chrono::milliseconds(100), [this] { resting_ = false; });
   }
 
  private:
@@ -64,7 +63,7 @@ FileDescriptor openListener(uint16_t port, SocketLoop::Reach reach) {
   address.sin_port = htons(port);
   address.sin_addr.s_addr = htonl(reach == SocketLoop::Reach::AnyHost ? INADDR_ANY : INADDR_LOOPBACK);
   const bool open = bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-                    ::listen(socket.get(), 16) == 0;
+                    ::listen(socket.get(), 128) == 0;
   return open ? std::move(socket) : FileDescriptor();
 }
 
@@ -74,11 +73,13 @@ SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
     : LoopSocket(std::move(socket)), loop_(loop) {}
 
 void SocketConnection::send(std::string bytes) {
-  if (!loop_.isLoopThread()) {
-    loop_.post(
-        [self = shared_from_this(), bytes = std::move(bytes)]() mutable { self->send(std::move(bytes)); });
-    return;
-  }
+  unsent_ += bytes.size();
+  if (loop_.isLoopThread()) return append(std::move(bytes));
+  loop_.post(
+      [self = shared_from_this(), bytes = std::move(bytes)]() mutable { self->append(std::move(bytes)); });
+}
+
+void SocketConnection::append(std::string bytes) {
   if (closing_ || descriptor() < 0) return;
   if (output_.size() - sent_ > outputLimit) {
     release();
@@ -108,7 +109,9 @@ size_t SocketConnection::trySend(std::string_view bytes) {
 }
 
 void SocketConnection::flush() {
-  sent_ += trySend(std::string_view(output_).substr(sent_));
+  const size_t taken = trySend(std::string_view(output_).substr(sent_));
+  sent_ += taken;
+  unsent_ -= taken;
   if (sent_ == output_.size()) {
     output_.clear();
     sent_ = 0;

@@ -2,6 +2,7 @@
 // hold up another or the simulation. Terminals, debug servers and network back ends each own one.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -54,6 +55,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
 
   void send(std::string bytes);
+  /// What send() was given and the socket hasn't taken yet. Any thread may ask.
+  size_t unsentBytes() const { return unsent_; }
   /// Gives the socket what it takes at once and returns how much that was. After a short count onDrained
   /// follows.
   size_t trySend(std::string_view bytes);
@@ -70,9 +73,11 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
  private:
   void receive();
+  void append(std::string bytes);
   void flush();
 
   SocketLoop& loop_;
+  std::atomic<size_t> unsent_ = 0;
   std::string output_;  // not yet taken by the socket, from `sent_` on
   size_t sent_ = 0;
   bool blocked_ = false;  // the socket has refused bytes

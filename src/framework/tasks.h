@@ -53,6 +53,7 @@ class TaskQueue {
   /// Cancels all that is queued and all that will come, until open().
   void close();
   void open();
+  bool isClosed() const { return closed_; }
 
  private:
   struct Waiter;
@@ -70,7 +71,7 @@ class TaskQueue {
   std::condition_variable changed_;
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;
-  bool closed_ = false;
+  std::atomic<bool> closed_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;
 };

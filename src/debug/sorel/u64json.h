@@ -305,6 +305,8 @@ bool SorelU64JsonWriter::isWritten(const Field<R, M>& field, const R& record) {
     return !value.empty();
   } else if constexpr (requires { value.has_value(); }) {
     return value.has_value();
+  } else if constexpr (!std::equality_comparable<M>) {
+    return true;
   } else {
     static const R kNew;
     return value != kNew.*field.member;

@@ -1,0 +1,264 @@
+#include "debug/sorel/events.h"
+
+#include <algorithm>
+
+namespace sorel {
+
+namespace {
+
+void require(int32_t code, const char* message) {
+  if (code != E_ok) throw SorelErrorException(code, message);
+}
+
+}  // namespace
+
+// --- One subscription ---
+
+int32_t EventStream::enable() {
+  if (enabled_) return E_ok;
+  const int32_t code = source.join(*this);
+  enabled_ = code == E_ok;
+  return code;
+}
+
+int32_t EventStream::disable() {
+  if (!enabled_) return E_ok;
+  const int32_t code = source.leave(*this);
+  enabled_ = code != E_ok;
+  return code;
+}
+
+int32_t EventStream::setRanges(std::string aspect, Words ranges) {
+  if (ranges.size() % 3 != 0) return E_not_supported_for_event_source;
+  if (aspect != ":pc") {
+    const EventSourceFieldInfo* field = source.findField(aspect);
+    if (!field || (field->type != "uint" && field->type != "int" && field->type != "bool")) {
+      return E_not_supported_for_event_source;
+    }
+  }
+  aspect_ = std::move(aspect);
+  ranges_ = std::move(ranges);
+  return E_ok;
+}
+
+bool EventStream::isInRange(uint64_t pc, const Members& fields) const {
+  uint64_t value = pc;
+  if (aspect_ != ":pc") {
+    const auto field = std::ranges::find(fields, aspect_, [](const auto& member) { return member.first; });
+    if (field == fields.end()) return true;
+    value = field->second.type() == SorelValue::Type::NumberS64 ? static_cast<uint64_t>(field->second.toS64())
+                                                                : field->second.toU64();
+  } else if (pc == kNone) {
+    return true;
+  }
+  for (size_t i = 0; i < ranges_.size(); i += 3) {
+    const uint64_t mask = ranges_[i + 2];
+    if ((ranges_[i] & mask) <= (value & mask) && (value & mask) <= (ranges_[i + 1] & mask)) return true;
+  }
+  return false;
+}
+
+/// Counts one event and tells whether it is to be reported.
+bool EventStream::count() {
+  if (++counterValue != 0) return counterMode.nonOverflowTrace;
+  if (counterMode.overflowDisableTrace) disable();
+  if (counterMode.overflowReload) counterValue = startVal;
+  if (counterMode.overflowStopSim) instance_.call(1, "simulationTime_stop");
+  return counterMode.overflowTrace;
+}
+
+void EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
+  const auto self = shared_from_this();  // the client may destroy the stream while it is being told
+  if (!ranges_.empty() && !isInRange(pc, fields)) return;
+  if (isCounter && !count()) return;
+  Members args;
+  if (syncEc) args.emplace_back("syncEc", true);
+  args.emplace_back("time", time);
+  args.emplace_back("fields", fields);
+  args.emplace_back("esId", esId);
+  args.emplace_back("sInstId", instance_.info().instId);
+  if (!syncEc) return instance_.notify(ecInstId, ecFunc, args);
+  try {
+    instance_.call(ecInstId, ecFunc, args);
+  } catch (const SorelErrorException& error) {
+    sorelLogWarning(instance_.info().instName, ecFunc + " failed: " + error.what() + "\n");
+  }
+}
+
+// --- Sources ---
+
+const EventSourceFieldInfo* EventSource::findField(std::string_view name) const {
+  const auto field = std::ranges::find(info.fieldInfos, name, &EventSourceFieldInfo::name);
+  return field == info.fieldInfos.end() ? nullptr : &*field;
+}
+
+void EventSource::fire(uint64_t time, uint64_t pc, const Members& fields) {
+  const auto streams = streams_;  // a client that is told of the event may change the list
+  for (const auto& stream : streams) {
+    if (stream->isEnabled()) stream->deliver(time, pc, fields);
+  }
+}
+
+int32_t EventSource::join(EventStream& stream) {
+  streams_.push_back(stream.shared_from_this());
+  return E_ok;
+}
+
+int32_t EventSource::leave(EventStream& stream) {
+  std::erase(streams_, stream.shared_from_this());
+  return E_ok;
+}
+
+// --- Functions ---
+
+SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
+    : SorelAddOn(instance),
+      stateChanged_(
+          addEventSource({.name = "SOREL_STATE_CHANGED",
+                          .description = "This event is generated whenever the state of this instance is "
+                                         "modified while the simulation is not running"})) {
+  instance.registerFunction("event_getEventSources", [this](auto&) {
+    std::vector<EventSourceInfo> infos;
+    for (const auto& source : sources_) {
+      if (!source->info.isHidden) infos.push_back(source->info);
+    }
+    return SorelValue(infos);
+  });
+  instance.registerFunction("event_getEventSource", [this](auto& request) {
+    const EventSource* source = findEventSource(request.template getArg<std::string>("name"));
+    if (!source) throw SorelErrorException(E_unknown_event_source, "Unknown event source");
+    return SorelValue(source->info);
+  });
+  instance.registerFunction("eventStream_create", [this](auto& request) { return create(request); });
+  registerStreamFunction("eventStream_destroy", [this](EventStream& stream, auto&) {
+    require(stream.disable(), "Failed to disable event stream");
+    destroy(stream.esId);
+    return SorelValue();
+  });
+  registerStreamFunction("eventStream_enable", [](EventStream& stream, auto&) {
+    require(stream.enable(), "Failed to enable event stream");
+    return SorelValue();
+  });
+  registerStreamFunction("eventStream_disable", [](EventStream& stream, auto&) {
+    require(stream.disable(), "Failed to disable event stream");
+    return SorelValue();
+  });
+  registerStreamFunction("eventStream_getCounter", [](EventStream& stream, auto&) {
+    if (!stream.isCounter) throw SorelErrorException(E_not_a_counter, "Not a counter");
+    return SorelValue(stream.counterValue);
+  });
+  registerStreamFunction("eventStream_setTraceRanges", [](EventStream& stream, auto& request) {
+    require(stream.setRanges(request.template getArg<std::string>("aspect"),
+                             request.template getArg<Words>("ranges")),
+            "Failed to set ranges for the given aspect");
+    return SorelValue();
+  });
+  registerStreamFunction("eventStream_setOptions", [](EventStream&, auto& request) {
+    if (!request.template getArg<SorelValueMap>("options").empty()) {
+      throw SorelErrorException(E_not_supported_for_event_source, "Error setting options");
+    }
+    return SorelValue();
+  });
+  // No source keeps a state, buffers its events or knows an action.
+  const std::pair<const char*, const char*> unsupported[] = {
+      {"eventStream_getState", "Failed to get the current state"},
+      {"eventStream_flush", "Failed to flush event stream"},
+      {"eventStream_action", "Error executing action"}};
+  for (const auto& [name, message] : unsupported) {
+    registerStreamFunction(name, [message = message](EventStream&, auto&) -> SorelInstance::Answer {
+      throw SorelErrorException(E_not_supported_for_event_source, message);
+    });
+  }
+}
+
+SorelInstanceEvent::~SorelInstanceEvent() {
+  for (const auto& stream : streams_) {
+    if (stream) stream->disable();
+  }
+}
+
+void SorelInstanceEvent::registerStreamFunction(const char* name, StreamHandler handler) {
+  instance_.registerFunction(name, [this, handler = std::move(handler)](const SorelIncomingRequest& request) {
+    const auto esId = request.getArg<uint64_t>("esId");
+    const auto stream = esId < streams_.size() ? streams_[esId] : nullptr;
+    if (!stream) throw SorelErrorException(E_unknown_event_stream_id, "Unknown event stream id");
+    return handler(*stream, request);
+  });
+}
+
+EventSource& SorelInstanceEvent::addEventSource(std::unique_ptr<EventSource> source) {
+  if (findEventSource(source->info.name)) throw SorelInternalError("Duplicate event source added");
+  source->info.evSrcId = sources_.size();
+  return *sources_.emplace_back(std::move(source));
+}
+
+EventSource* SorelInstanceEvent::findEventSource(std::string_view name) const {
+  for (const auto& source : sources_) {
+    if (source->info.name == name) return source.get();
+  }
+  return nullptr;
+}
+
+void SorelInstanceEvent::notifyStateChanged() {
+  if (!stateChanged_.hasStreams()) return;
+  const auto time = instance_.call<SimulationTimeObject>(1, "simulationTime_get");
+  if (!time.running) stateChanged_.fire(time.ticks, kNone, {});
+}
+
+SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
+  const auto evSrcId = request.getArg<uint64_t>("evSrcId");
+  const auto ecInstId = request.getArg<uint64_t>("ecInstId");
+  if (evSrcId >= sources_.size())
+    throw SorelErrorException(E_unknown_event_source_id, "Unknown event source id");
+  EventSource& source = *sources_[evSrcId];
+
+  const auto stream = std::make_shared<EventStream>(instance_, source);
+  stream->ecInstId = ecInstId;
+  if (!request.getOptionalArg("fields", stream->fields)) {
+    for (const EventSourceFieldInfo& field : source.info.fieldInfos) stream->fields.push_back(field.name);
+  }
+  request.getOptionalArg("ecFunc", stream->ecFunc);
+  if (stream->ecFunc.empty()) stream->ecFunc = "ec_" + source.info.name;
+  if (!stream->ecFunc.starts_with("ec_")) {
+    throw SorelErrorException(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
+  }
+  request.getOptionalArg("syncEc", stream->syncEc);
+  request.getOptionalArg("counter", stream->isCounter);
+  request.getOptionalArg("startVal", stream->startVal);
+  request.getOptionalArg("counterMode", stream->counterMode);
+  stream->counterValue = stream->startVal;
+  require(source.prepare(*stream), "Failed to create the event stream");
+  if (!request.getArg("options", SorelValueMap()).empty()) {
+    throw SorelErrorException(E_not_supported_for_event_source, "Error setting options.");
+  }
+
+  if (freeIds_.empty()) {
+    freeIds_.push_back(streams_.size());
+    streams_.emplace_back();
+  }
+  stream->esId = freeIds_.back();
+  freeIds_.pop_back();
+  streams_[stream->esId] = stream;
+  if (!request.getArg("disable", false)) {
+    if (const int32_t code = stream->enable(); code != E_ok) {
+      destroy(stream->esId);
+      throw SorelErrorException(code, "Failed to enable event stream");
+    }
+  }
+  return stream->esId;
+}
+
+void SorelInstanceEvent::destroy(uint64_t esId) {
+  streams_[esId].reset();
+  freeIds_.push_back(esId);
+}
+
+void SorelInstanceEvent::instanceRemoved(uint64_t instId) {
+  for (uint64_t esId = 0; esId < streams_.size(); ++esId) {
+    if (!streams_[esId] || streams_[esId]->ecInstId != instId) continue;
+    streams_[esId]->disable();
+    destroy(esId);
+  }
+}
+
+}  // namespace sorel

@@ -1,0 +1,168 @@
+// Events of an instance, and the streams through which clients hear of them.
+//
+//   EventSource& stalled = instance.get<SorelInstanceEvent>().addEventSource(
+//       {.name = "STALLED", .fieldInfos = {{"CYCLES", "uint", 8, "How long it took."}}});
+//   if (stalled.hasStreams()) stalled.fire(time, kNone, {{"CYCLES", cycles}});
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "debug/sorel/instance.h"
+
+namespace sorel {
+
+struct EventSourceFieldInfo {
+  std::string name;
+  std::string type;
+  uint64_t sizeInBytes = 0;
+  std::string description;
+  std::vector<EnumElementInfo> enums;
+
+  static auto fields() {
+    using R = EventSourceFieldInfo;
+    return std::tuple{required("name", &R::name), required("type", &R::type),
+                      required("size", &R::sizeInBytes), optional("description", &R::description),
+                      optional("enums", &R::enums)};
+  }
+};
+
+struct EventSourceInfo {
+  std::string name;
+  std::string description;
+  std::string format;
+  std::vector<EventSourceFieldInfo> fieldInfos;
+  bool counter = false;
+  uint64_t evSrcId = kNone;
+  bool isHidden = false;
+  std::map<std::string, ValueInfo> options;
+
+  static auto fields() {
+    using R = EventSourceInfo;
+    return std::tuple{required("name", &R::name),       required("fields", &R::fieldInfos),
+                      required("evSrcId", &R::evSrcId), optional("description", &R::description),
+                      optional("format", &R::format),   optional("counter", &R::counter),
+                      optional("options", &R::options)};
+  }
+};
+
+struct EventCounterMode {
+  bool overflowReload = false;
+  bool overflowDisableTrace = false;
+  bool overflowStopSim = false;
+  bool overflowTrace = false;
+  bool nonOverflowTrace = false;
+
+  static auto fields() {
+    using R = EventCounterMode;
+    return std::tuple{optional("overflowReload", &R::overflowReload),
+                      optional("overflowDisableTrace", &R::overflowDisableTrace),
+                      optional("overflowStopSim", &R::overflowStopSim),
+                      optional("overflowTrace", &R::overflowTrace),
+                      optional("nonOverflowTrace", &R::nonOverflowTrace)};
+  }
+};
+
+class EventSource;
+
+/// One client's subscription to one source.
+class EventStream : public std::enable_shared_from_this<EventStream> {
+ public:
+  EventStream(SorelInstance& instance, EventSource& source) : source(source), instance_(instance) {}
+
+  EventSource& source;
+  uint64_t esId = 0;
+  uint64_t ecInstId = 0;
+  std::string ecFunc;
+  std::vector<std::string> fields;  // the names that the client asked for
+  bool syncEc = false;              // the simulation waits for the client's answer to each event
+  bool isCounter = false;           // events are counted instead of told
+  EventCounterMode counterMode;
+  uint64_t startVal = 0;
+  uint64_t counterValue = 0;
+
+  bool isEnabled() const { return enabled_; }
+  int32_t enable();
+  int32_t disable();
+  /// Lets only events pass whose program counter (":pc") or field is in one of the (start, end, mask) ranges.
+  int32_t setRanges(std::string aspect, Words ranges);
+  void deliver(uint64_t time, uint64_t pc, const Members& fields);
+
+ private:
+  bool isInRange(uint64_t pc, const Members& fields) const;
+  bool count();
+
+  SorelInstance& instance_;
+  bool enabled_ = false;
+  std::string aspect_;
+  Words ranges_;
+};
+
+/// What "simulationTime_get" answers.
+struct SimulationTimeObject {
+  uint64_t ticks = kNone;
+  uint64_t tickHz = kNone;
+  bool running = false;
+
+  static auto fields() {
+    using R = SimulationTimeObject;
+    return std::tuple{required("ticks", &R::ticks), required("tickHz", &R::tickHz),
+                      required("running", &R::running)};
+  }
+};
+
+/// Where events come from. This one is fired; others override how a stream is joined to its producer.
+class EventSource {
+ public:
+  explicit EventSource(EventSourceInfo info) : info(std::move(info)) {}
+  virtual ~EventSource() = default;
+
+  EventSourceInfo info;
+  const EventSourceFieldInfo* findField(std::string_view name) const;
+
+  bool hasStreams() const { return !streams_.empty(); }
+  /// `pc` is kNone when there is none.
+  void fire(uint64_t time, uint64_t pc, const Members& fields);
+
+  /// Each answers an error code.
+  virtual int32_t prepare(EventStream&) { return E_ok; }
+  virtual int32_t join(EventStream& stream);
+  virtual int32_t leave(EventStream& stream);
+
+ private:
+  std::vector<std::shared_ptr<EventStream>> streams_;  // the enabled ones
+};
+
+/// The functions with which clients discover events and subscribe to them.
+class SorelInstanceEvent final : public SorelAddOn {
+ public:
+  explicit SorelInstanceEvent(SorelInstance& instance);
+  ~SorelInstanceEvent() override;
+
+  EventSource& addEventSource(EventSourceInfo info) {
+    return addEventSource(std::make_unique<EventSource>(std::move(info)));
+  }
+  EventSource& addEventSource(std::unique_ptr<EventSource> source);
+  EventSource* findEventSource(std::string_view name) const;
+
+  /// A client has changed registers, memory or the like. Whoever shows them hears of it while the simulation
+  /// is stopped.
+  void notifyStateChanged();
+
+  void instanceRemoved(uint64_t instId) override;
+
+ private:
+  using StreamHandler = std::function<SorelInstance::Answer(EventStream&, const SorelIncomingRequest&)>;
+  void registerStreamFunction(const char* name, StreamHandler handler);
+  SorelValue create(const SorelIncomingRequest& request);
+  void destroy(uint64_t esId);
+
+  std::vector<std::unique_ptr<EventSource>> sources_;
+  EventSource& stateChanged_;
+  std::vector<std::shared_ptr<EventStream>> streams_;  // by esId; null when destroyed
+  std::vector<uint64_t> freeIds_;
+};
+
+}  // namespace sorel

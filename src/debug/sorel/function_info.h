@@ -1,0 +1,58 @@
+// What clients are told about functions: arguments, errors and results.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "debug/sorel/u64json.h"
+
+namespace sorel {
+
+/// One named value of an enumeration.
+struct EnumElementInfo {
+  SorelValue value;
+  std::string symbol;
+  std::string description;
+
+  static auto fields() {
+    using R = EnumElementInfo;
+    return std::tuple{required("value", &R::value), optional("symbol", &R::symbol),
+                      optional("description", &R::description)};
+  }
+};
+
+/// An argument, a result, an option or an attribute.
+struct ValueInfo {
+  std::string type;
+  std::string description;
+  std::vector<EnumElementInfo> enums;
+  bool isOptional = false;
+  SorelValue defval;
+
+  static auto fields() {
+    using R = ValueInfo;
+    return std::tuple{required("type", &R::type), optional("description", &R::description),
+                      optional("enums", &R::enums), optional("optional", &R::isOptional),
+                      optional("defval", &R::defval)};
+  }
+};
+
+struct FunctionInfo {
+  std::string description;
+  std::map<std::string, ValueInfo, std::less<>> args;
+  std::vector<std::string> errors;
+  ValueInfo retval;
+
+  static auto fields() {
+    using R = FunctionInfo;
+    return std::tuple{required("description", &R::description), required("args", &R::args),
+                      optional("errors", &R::errors), required("retval", &R::retval)};
+  }
+};
+
+/// The description of one of Sorel's own functions; an empty one for other names.
+FunctionInfo standardFunctionInfo(std::string_view name);
+
+}  // namespace sorel

@@ -1,0 +1,370 @@
+#include "debug/sorel/global_instance.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "debug/sorel/json_text.h"
+#include "debug/sorel/plugin_library.h"
+#include "debug/sorel/service_client.h"
+#include "debug/sorel/tcp_server.h"
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+#include "framework/text.h"
+#include "framework/version.h"
+
+namespace sorel {
+
+namespace {
+
+constexpr const char* kName = "framework.GlobalInstance";
+constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the id 1
+
+[[noreturn]] void fail(int32_t code, std::string message) {
+  throw SorelErrorException(code, std::move(message));
+}
+
+uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
+  const auto port = request.getArg<uint64_t>(argument);
+  if (port > UINT16_MAX) fail(E_data_size_error, complaint);
+  return static_cast<uint16_t>(port);
+}
+
+}  // namespace
+
+SorelGlobalInstance::SorelGlobalInstance()
+    : logLevel_(kt::environmentNumber("SOREL_GLOBAL_INSTANCE_LOG_MESSAGES")) {
+  instance_ = std::make_unique<SorelInstance>(this, kName);
+  instances_.resize(2);
+  instance_->properties["version"] = kt::kProductVersion;
+  instance_->properties["componentName"] = "SorelGlobalInstance";
+  instance_->properties["pid"] = uint64_t(getpid());
+
+  auto& events = instance_->get<SorelInstanceEvent>();
+  registryChanged_ = &events.addEventSource(
+      {.name = "SOREL_INSTANCE_REGISTRY_CHANGED",
+       .description = "This event is generated whenever the list of registered instances changed.",
+       .fieldInfos = {
+           {"EVENT", "string", 0, "Event which happened. Must be one of \"added\" or \"removed\"."},
+           {"INST_ID", "uint", 8, "Instance id of the instance which was just added/removed."},
+           {"INST_NAME", "string", 1, "Instance name of the instance which was just added/removed."}}});
+  shutdownEnter_ = &events.addEventSource(
+      {.name = "SOREL_SHUTDOWN_ENTER",
+       .description =
+           "This event is generated when the Sorel system is about to be shut down. This represents the "
+           "last opportunity for instances to make calls to other remaining instances."});
+  shutdownLeave_ = &events.addEventSource(
+      {.name = "SOREL_SHUTDOWN_LEAVE",
+       .description =
+           "This event is generated when the Sorel system shut down is complete in the sense that from now "
+           "on no instance should talk to any other instance. Instances can consider themselves "
+           "unregistered from the instance registry upon receiving this event."});
+  registerFunctions();
+}
+
+SorelGlobalInstance::~SorelGlobalInstance() {
+  const uint64_t time = simulationTime();
+  shutdownEnter_->fire(time, kNone, {});
+  shutdownLeave_->fire(time, kNone, {});
+  tcpServer_.reset();
+  serviceClient_.reset();
+  kt::TaskQueue::instance().withdraw(static_cast<SorelConnectionInterface*>(this));
+  registryChanged_ = nullptr;
+  instance_.reset();
+}
+
+// --- Messages ---
+
+void SorelGlobalInstance::sorelHandleMessage(WordSpan message) {
+  if (logLevel_ != 0) logMessage(message);
+  const uint64_t instId = receiverOf(message);
+  if (isRegistered(instId)) {
+    const auto target = channels_[instances_[instId].channelId].interface;  // it may leave meanwhile
+    return target->sorelHandleMessage(message);
+  }
+  sorelLogError(kName, "SorelGlobalInstance::sorelHandleMessage(): unknown instance id " +
+                           std::to_string(instId) + "\n");
+  const uint64_t requestId = message[1];
+  if (kindOf(message) == MessageKind::Request && isRegistered(callerOf(requestId))) {
+    sorelHandleMessage(
+        makeErrorResponse(requestId, E_unknown_instance_id,
+                          "unknown instance id in sorelHandleMessage(), instance id not registered in "
+                          "instance registry"));
+  }
+}
+
+uint64_t SorelGlobalInstance::registerChannel(std::shared_ptr<SorelInterface> channel,
+                                              std::string pluginPath) {
+  if (freeChannelIds_.empty()) {
+    freeChannelIds_.push_back(channels_.size());
+    channels_.emplace_back();
+  }
+  const uint64_t id = freeChannelIds_.back();
+  freeChannelIds_.pop_back();
+  channels_[id] = {std::move(channel), std::move(pluginPath)};
+  return id;
+}
+
+void SorelGlobalInstance::unregisterChannel(uint64_t channelId) {
+  if (channelId >= channels_.size() || !channels_[channelId].interface)
+    fail(E_index_out_of_range, "Invalid channelId");
+  for (uint64_t instId = 0; instId < instances_.size(); ++instId) {
+    if (instances_[instId].channelId == channelId) unregisterInstance(instId);
+  }
+  channels_[channelId] = {};
+  freeChannelIds_.push_back(channelId);
+}
+
+// --- Instances ---
+
+InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t channelId, bool uniquify) {
+  const auto isTaken = [this](const std::string& name) {
+    return std::ranges::any_of(instances_, [&](const InstanceEntry& entry) {
+      return entry.channelId != kNone && entry.instName == name;
+    });
+  };
+  if (isTaken(name)) {
+    if (!uniquify) {
+      fail(E_instance_already_registered, "instance \"" + name + "\" already registered and uniquify=false");
+    }
+    uint64_t number = 1;
+    while (isTaken(name + "_" + std::to_string(number))) ++number;
+    name += "_" + std::to_string(number);
+  }
+  uint64_t instId = 1;
+  if (name != kEngineName) {
+    if (freeInstIds_.empty()) {
+      freeInstIds_.push_back(instances_.size());
+      instances_.emplace_back();
+    }
+    instId = freeInstIds_.back();
+    freeInstIds_.pop_back();
+  }
+  instances_[instId] = {name, channelId, std::exchange(channels_[channelId].pluginPath, {})};
+  if (logLevel_ != 0) {
+    std::printf("SorelGlobalInstance: registered new instance '%s' with instId=%llu\n", name.c_str(),
+                static_cast<unsigned long long>(instId));
+  }
+  fireRegistryChanged("added", instId, name);
+  return {instId, name};
+}
+
+void SorelGlobalInstance::unregisterInstance(uint64_t instId) {
+  const std::string name = instances_[instId].instName;
+  instances_[instId] = {};
+  if (instId > 1) freeInstIds_.push_back(instId);
+  const auto channels = channels_;
+  for (const Channel& channel : channels) {
+    if (channel.interface) channel.interface->instanceRemoved(instId);
+  }
+  fireRegistryChanged("removed", instId, name);
+}
+
+uint64_t SorelGlobalInstance::simulationTime() {
+  if (!isRegistered(1)) return 0;
+  try {
+    return instance_->call<SimulationTimeObject>(1, "simulationTime_get").ticks;
+  } catch (const SorelErrorException&) {
+    return 0;
+  }
+}
+
+void SorelGlobalInstance::fireRegistryChanged(const char* event, uint64_t instId, const std::string& name) {
+  if (!registryChanged_ || !registryChanged_->hasStreams()) return;
+  registryChanged_->fire(simulationTime(), kNone,
+                         {{"EVENT", event}, {"INST_ID", instId}, {"INST_NAME", name}});
+}
+
+template <class Selection>
+std::vector<InstanceInfo> SorelGlobalInstance::listInstances(Selection selection) const {
+  std::vector<InstanceInfo> infos;
+  for (uint64_t instId = 0; instId < instances_.size(); ++instId) {
+    if (isRegistered(instId) && selection(instances_[instId]))
+      infos.push_back({instId, instances_[instId].instName});
+  }
+  return infos;
+}
+
+// --- Functions ---
+
+void SorelGlobalInstance::registerFunctions() {
+  SorelInstance& global = *instance_;
+  global.registerFunction("instanceRegistry_registerInstance",
+                          [this](auto& request) { return registerInstance(request); });
+  global.registerFunction("instanceRegistry_unregisterInstance",
+                          [this](auto& request) { return unregisterInstance(request); });
+  global.registerFunction("instanceRegistry_getList", [this](auto& request) {
+    const std::string prefix = request.getArg("prefix", std::string());
+    return SorelValue(
+        listInstances([&](auto& entry) { return kt::isSameOrChildName(entry.instName, prefix); }));
+  });
+  global.registerFunction("instanceRegistry_getInstanceInfoByInstId", [this](auto& request) {
+    const auto instId = request.template getArg<uint64_t>("aInstId");
+    if (!isRegistered(instId)) {
+      fail(E_unknown_instance_id, "instance with this id is not registered in the instance registry");
+    }
+    return SorelValue(InstanceInfo{instId, instances_[instId].instName});
+  });
+  global.registerFunction("instanceRegistry_getInstanceInfoByName", [this](auto& request) {
+    const auto name = request.template getArg<std::string>("instName");
+    const auto found = listInstances([&](auto& entry) { return entry.instName == name; });
+    if (found.empty()) {
+      fail(E_unknown_instance_name, "instance with this name is not registered in the instance registry");
+    }
+    return SorelValue(found.front());
+  });
+  global.registerFunction("perInstanceExecution_setStateAll", [this](auto& request) {
+    setStateAll(request);
+    return SorelValue();
+  });
+  global.registerFunction("perInstanceExecution_getStateAll",
+                          [this](auto&) { return SorelValue(getStateAll()); });
+
+  global.registerFunction("tcpServer_start", [this](auto& request) { return startServer(request); });
+  global.registerFunction("tcpServer_stop", [this](auto& request) -> SorelInstance::Answer {
+    if (!tcpServer_) fail(E_server_not_running, "Cannot stop Sorel server. Sorel server is not running");
+    if (request.requestId != 0) instance_->respond(request.requestId, {});  // while its way is still open
+    tcpServer_.reset();
+    return std::nullopt;
+  });
+  global.registerFunction("tcpServer_getPort", [this](auto&) {
+    if (!tcpServer_) fail(E_server_not_running, "Failed to get server port. Sorel server is not running");
+    return SorelValue(tcpServer_->getPort());
+  });
+  global.registerFunction("plugin_load", [this](auto& request) { return loadPlugin(request); });
+  global.registerFunction("service_connect", [this](auto& request) {
+    if (!serviceClient_) serviceClient_ = std::make_unique<SorelServiceClient>(*this);
+    serviceClient_->connectService(request.template getArg<std::string>("hostname"),
+                                   portOf(request, "port", "Port is too large"));
+    return SorelValue();
+  });
+  global.registerFunction("service_disconnect", [this](auto& request) {
+    const auto hostname = request.template getArg<std::string>("hostname");
+    const uint16_t port = portOf(request, "port", "Port is too large");
+    if (!serviceClient_) fail(E_internal_error, "Cannot disconnect Sorel Client.Sorel client not created");
+    serviceClient_->disconnectService(hostname, port);
+    return SorelValue();
+  });
+}
+
+/// The caller has no id yet, so the answer goes straight back through its channel.
+SorelInstance::Answer SorelGlobalInstance::registerInstance(const SorelIncomingRequest& request) {
+  const auto name = request.getArg<std::string>("instName");
+  const bool uniquify = request.getArg("uniquify", false);
+  const auto channelId = request.getArg<uint64_t>("channelId");
+  if (channelId >= channels_.size() || !channels_[channelId].interface) {
+    fail(E_unsupported_argument_value, "channelId is not a valid channel");
+  }
+  const auto channel = channels_[channelId].interface;
+  Words response;
+  try {
+    response = makeResponse(request.requestId, registerInstance(name, channelId, uniquify));
+  } catch (const SorelErrorException& error) {
+    response = makeErrorResponse(request.requestId, error.getCode(), error.getMessage());
+  }
+  if (logLevel_ != 0) logMessage(response);
+  if (kindOf(request.words) == MessageKind::Request) channel->sorelHandleMessage(response);
+  return std::nullopt;
+}
+
+SorelInstance::Answer SorelGlobalInstance::unregisterInstance(const SorelIncomingRequest& request) {
+  const auto instId = request.getArg<uint64_t>("aInstId");
+  if (instId == 0 || !isRegistered(instId)) {
+    fail(E_unknown_instance_id, "instance with this id is not registered in the instance registry");
+  }
+  const auto channel = channels_[instances_[instId].channelId].interface;
+  unregisterInstance(instId);
+  if (request.getCallerInstId() != instId) return SorelValue();
+  channel->sorelHandleMessage(makeResponse(request.requestId, {}));
+  return std::nullopt;
+}
+
+SorelValue SorelGlobalInstance::startServer(const SorelIncomingRequest& request) {
+  if (tcpServer_) {
+    fail(E_server_already_running, "Failed to start Sorel server. Sorel server is already running");
+  }
+  constexpr const char* kTooLarge = "maxPort and/or minPort is too large";
+  const uint16_t maxPort = portOf(request, "maxPort", kTooLarge),
+                 minPort = portOf(request, "minPort", kTooLarge);
+  tcpServer_ = std::make_unique<SorelTcpServer>(*this, minPort, maxPort);
+  return tcpServer_->getPort();
+}
+
+SorelValue SorelGlobalInstance::loadPlugin(const SorelIncomingRequest& request) {
+  const auto path = request.getArg<std::string>("path");
+  if (plugins_.contains(path))
+    fail(E_plugin_already_loaded, "Plugin \"" + path + "\" has already been loaded");
+  plugins_[path] = std::make_unique<SorelPlugin>(*this, path);
+  return listInstances([&](auto& entry) { return entry.pluginPath == path; });
+}
+
+SorelValueMap SorelGlobalInstance::getStateAll() {
+  std::vector<uint64_t> sets[2];
+  for (const InstanceInfo& info : listInstances([](auto&) { return true; })) {
+    try {
+      const auto state = instance_->call<SorelValueMap>(info.instId, "perInstanceExecution_getState");
+      sets[state.at("enable").toBool()].push_back(info.instId);
+    } catch (const std::exception&) {  // most instances have no such state
+    }
+  }
+  return {{"enabledSet", sets[true]}, {"disabledSet", sets[false]}};
+}
+
+void SorelGlobalInstance::setStateAll(const SorelIncomingRequest& request) {
+  const auto chosen = request.getArg<Words>("instanceSet");
+  const auto enable = request.getArg<bool>("enable");
+  if (!std::ranges::all_of(chosen, [this](uint64_t instId) { return isRegistered(instId); })) {
+    fail(E_unknown_instance_id, "Found an unknown instance id in instanceSet");
+  }
+  for (const InstanceInfo& info : listInstances([](auto&) { return true; })) {
+    const bool isChosen = std::ranges::find(chosen, info.instId) != chosen.end();
+    try {
+      instance_->call(info.instId, "perInstanceExecution_setState", {{"enable", isChosen == enable}});
+    } catch (const SorelErrorException&) {
+    }
+  }
+}
+
+// --- Message log ---
+
+std::string SorelGlobalInstance::instanceName(uint64_t instId) const {
+  return isRegistered(instId) ? instances_[instId].instName
+                              : "(unknown instId " + std::to_string(instId) + ")";
+}
+
+std::string SorelGlobalInstance::formatMessage(WordSpan words) const {
+  const Message message(words);
+  const auto json = [](WordSpan words) { return printJson(words, JsonFormat::Log); };
+  const std::string number = std::to_string(static_cast<uint32_t>(message.requestId));
+  if (message.kind == MessageKind::Response) {
+    std::string text = "RES:" + number + ": " + instanceName(message.instId) + " <- ";
+    if (message.errorCode == E_ok) return text + "result=" + json(message.result);
+    SorelU64JsonReader error(message.result);
+    text +=
+        "error.code=" + std::to_string(message.errorCode) + ", error.message=" + error.read<std::string>();
+    return error.atEnd() ? text : text + json(error.rest());
+  }
+  std::string text = message.kind == MessageKind::Notification ? "NOT:" : "REQ:" + number + ":";
+  if (message.method != "instanceRegistry_registerInstance")
+    text += " " + instanceName(callerOf(message.requestId));
+  const std::string params = json(message.params);
+  return text + " -> " + instanceName(message.instId) + " " + std::string(message.method) + "(" +
+         params.substr(1, params.size() - 2) + ")";
+}
+
+void SorelGlobalInstance::logMessage(WordSpan message) const {
+  std::string text;
+  if (logLevel_ <= 2) {
+    text = "SorelGI:" + (logLevel_ == 1 ? formatMessage(message) : printJson(message, JsonFormat::Log));
+  } else {
+    text = "SorelGlobalInstance::sorelHandleMessage: SorelMessage: " + printJson(message, JsonFormat::Dump);
+    if (logLevel_ == 4) {
+      text += "\nsize=" + std::to_string(message.size()) + ", data=";
+      for (const uint64_t word : message)
+        text += kt::formatText("0x%llx, ", static_cast<unsigned long long>(word));
+      text.resize(text.size() - 2);
+    }
+  }
+  std::printf("%s\n", text.c_str());
+}
+
+}  // namespace sorel

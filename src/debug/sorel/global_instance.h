@@ -1,0 +1,83 @@
+// The hub of the Sorel interface: it knows every instance, carries messages between them, and serves the
+// functions that concern all of them. There is one, "framework.GlobalInstance", with the instance id 0.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "debug/sorel/events.h"
+#include "debug/sorel/instance.h"
+
+namespace sorel {
+
+class SorelPlugin;
+class SorelServiceClient;
+class SorelTcpServer;
+
+class SorelGlobalInstance final : public SorelConnectionInterface {
+ public:
+  SorelGlobalInstance();
+  ~SorelGlobalInstance() override;
+
+  /// Prints every message: 1 in short, 2 as JSON, 3 indented, 4 also as words.
+  void setLogLevel(uint64_t level) { logLevel_ = level; }
+
+  /// Carries a message to the instance that it names.
+  void sorelHandleMessage(WordSpan message) override;
+
+  uint64_t registerChannel(std::shared_ptr<SorelInterface> channel) override {
+    return registerChannel(std::move(channel), {});
+  }
+  uint64_t registerChannel(std::shared_ptr<SorelInterface> channel, std::string pluginPath);
+  void unregisterChannel(uint64_t channelId) override;
+  InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) override;
+
+ private:
+  struct InstanceEntry {  // its index is the instance's id
+    std::string instName;
+    uint64_t channelId = kNone;  // of a free entry
+    std::string pluginPath;      // of the plug-in that registered it
+  };
+  struct Channel {  // its index is the channel's id
+    std::shared_ptr<SorelInterface> interface;
+    std::string pluginPath;  // until the plug-in's first instance has taken it
+  };
+
+  void registerFunctions();
+  SorelInstance::Answer registerInstance(const SorelIncomingRequest& request);
+  SorelInstance::Answer unregisterInstance(const SorelIncomingRequest& request);
+  void unregisterInstance(uint64_t instId);
+  template <class Selection>
+  std::vector<InstanceInfo> listInstances(Selection selection) const;
+  SorelValue startServer(const SorelIncomingRequest& request);
+  SorelValue loadPlugin(const SorelIncomingRequest& request);
+  SorelValueMap getStateAll();
+  void setStateAll(const SorelIncomingRequest& request);
+
+  bool isRegistered(uint64_t instId) const {
+    return instId < instances_.size() && instances_[instId].channelId != kNone;
+  }
+  uint64_t simulationTime();
+  void fireRegistryChanged(const char* event, uint64_t instId, const std::string& name);
+  std::string instanceName(uint64_t instId) const;
+  void logMessage(WordSpan message) const;
+  std::string formatMessage(WordSpan message) const;
+
+  uint64_t logLevel_;
+  std::vector<InstanceEntry> instances_;
+  std::vector<uint64_t> freeInstIds_;
+  std::vector<Channel> channels_;
+  std::vector<uint64_t> freeChannelIds_;
+  std::unique_ptr<SorelInstance> instance_;
+  EventSource* registryChanged_ = nullptr;
+  EventSource* shutdownEnter_ = nullptr;
+  EventSource* shutdownLeave_ = nullptr;
+  std::map<std::string, std::unique_ptr<SorelPlugin>> plugins_;
+  std::unique_ptr<SorelTcpServer> tcpServer_;
+  std::unique_ptr<SorelServiceClient> serviceClient_;
+};
+
+}  // namespace sorel

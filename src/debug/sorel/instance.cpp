@@ -1,0 +1,246 @@
+#include "debug/sorel/instance.h"
+
+#include <cstdio>
+#include <mutex>
+
+#include "debug/sorel/json_text.h"
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+#include "framework/text.h"
+
+namespace sorel {
+
+SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
+    : connection_(connection), info_{0, std::move(name)} {
+  registerFunction("instance_getProperties", [this](auto&) { return SorelValue(properties); });
+  registerFunction("instance_ping", [](auto& request) { return request.getArg("payload", SorelValue()); });
+  registerFunction("instance_getFunctionInfo", [this](auto& request) {
+    const std::string prefix = request.getArg("prefix", std::string());
+    std::map<std::string, FunctionInfo> infos;
+    for (const auto& [name, function] : functions_) {
+      if (name.starts_with(prefix)) infos[name] = functionInfo(name);
+    }
+    return SorelValue(infos);
+  });
+  registerFunction("instance_checkFunctionSupport",
+                   [this](auto& request) { return SorelValue(supportsFunctions(request)); });
+  registerFunction("instance_registerProxyFunction", [this](auto& request) {
+    registerProxyFunction(request);
+    return SorelValue();
+  });
+  registerFunction("instance_unregisterProxyFunction", [this](auto& request) {
+    unregisterProxyFunction(request);
+    return SorelValue();
+  });
+  registerCppInterface("SorelInstance", this,
+                       "Get a host pointer to the C++ sorel::SorelInstance implementing an instance.");
+  if (!connection_) return;
+  channelId_ = connection_->registerChannel(std::shared_ptr<SorelInterface>(std::shared_ptr<void>(), this));
+  try {
+    info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
+  } catch (...) {
+    connection_->unregisterChannel(channelId_);
+    throw;
+  }
+  properties["instName"] = info_.instName;
+  properties["instId"] = info_.instId;
+}
+
+SorelInstance::~SorelInstance() {
+  if (connection_) connection_->unregisterChannel(channelId_);
+  while (!addOns_.empty()) addOns_.pop_back();  // the later ones use the earlier ones
+}
+
+// --- Functions ---
+
+void SorelInstance::registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info) {
+  if (!functions_.try_emplace(name, Function{std::move(handler), std::move(info)}).second) {
+    throw SorelInternalError("SorelFunctionDecoder::registerFunction(" + name +
+                             "): function is already registered");
+  }
+}
+
+void SorelInstance::unregisterFunction(std::string_view name) {
+  const auto found = functions_.find(name);
+  if (found == functions_.end()) {
+    throw SorelInternalError("SorelFunctionDecoder::unregisterFunction(" + std::string(name) +
+                             "): No function by that name registered");
+  }
+  functions_.erase(found);
+}
+
+FunctionInfo SorelInstance::functionInfo(std::string_view name) const {
+  const auto found = functions_.find(name);
+  return found != functions_.end() && found->second.info ? *found->second.info : standardFunctionInfo(name);
+}
+
+void SorelInstance::sorelHandleMessage(WordSpan words) {
+  const Message message(words);
+  if (message.kind != MessageKind::Response) return handleRequest(message, words);
+  const auto call = pending_.find(message.requestId);
+  if (call != pending_.end()) {
+    call->second.assign(words.begin(), words.end());
+  } else {
+    sorelLogWarning(
+        info_.instName,
+        kt::formatText("Received response with request id 0x%016llx but no such request is waiting for a "
+                       "response (numPendingRequests=%zu).\n",
+                       static_cast<unsigned long long>(message.requestId), pending_.size()));
+  }
+}
+
+void SorelInstance::handleRequest(const Message& message, WordSpan words) {
+  const bool isRequest = message.kind == MessageKind::Request;
+  const auto fail = [&](int32_t code, const std::string& text, const std::string& data) {
+    if (isRequest) {
+      const SorelValue value = data.empty() ? SorelValue() : SorelU64JsonReader(parseJson(data)).readValue();
+      send(makeErrorResponse(message.requestId, code, text, value));
+    } else {
+      sorelLogError(info_.instName,
+                    std::string(message.method) + " returned " + errorCodeText(code) + ": " + text + "\n");
+    }
+  };
+  const auto found = functions_.find(message.method);
+  if (found == functions_.end()) {
+    return fail(E_function_not_supported_by_instance, "instance does not support this function", "");
+  }
+  const Handler handler = found->second.handler;  // the function may unregister itself
+  try {
+    const SorelIncomingRequest request(message, words);
+    static const bool strict = kt::environmentNumber("SOREL_CHECK_UNSUPPORTED_ARGUMENTS") != 0;
+    if (strict) refuseUnknownArguments(request);
+    const Answer answer = handler(request);
+    if (answer && isRequest) respond(message.requestId, *answer);
+  } catch (const SorelErrorException& error) {
+    fail(error.getCode(), error.getMessage(), error.getData());
+  } catch (const std::exception& error) {
+    fail(E_internal_error, error.what(), "");
+  }
+}
+
+void SorelInstance::refuseUnknownArguments(const SorelIncomingRequest& request) const {
+  const FunctionInfo info = functionInfo(request.method);
+  request.args().forEach([&](std::string_view name, const SorelU64JsonReader&) {
+    if (name == "instId" || info.args.contains(name)) return;
+    SorelErrorUnknownMember unknown(name);
+    unknown.setCode(E_unsupported_argument_name);
+    unknown.setMessage("Unsupported argument");
+    throw unknown;
+  });
+}
+
+namespace {
+struct FunctionSupportRequest {
+  std::string name;
+  std::vector<std::string> args;
+  static auto fields() {
+    return std::tuple{required("name", &FunctionSupportRequest::name),
+                      optional("args", &FunctionSupportRequest::args)};
+  }
+};
+}  // namespace
+
+bool SorelInstance::supportsFunctions(const SorelIncomingRequest& request) const {
+  for (const auto& [name, args] : request.getArg<std::vector<FunctionSupportRequest>>("functions")) {
+    if (!functions_.contains(name)) return false;
+    const FunctionInfo info = functionInfo(name);
+    for (const std::string& arg : args) {
+      if (!info.args.contains(arg)) return false;
+    }
+  }
+  return true;
+}
+
+// --- Functions that another instance serves ---
+
+void SorelInstance::registerProxyFunction(const SorelIncomingRequest& request) {
+  const auto name = request.getArg<std::string>("name");
+  const uint64_t target = request.getArg("targetInstId", request.getCallerInstId());
+  if (functions_.contains(name)) {
+    throw SorelErrorException(E_function_already_registered,
+                              "function was already registered, either as a proxy or a non-proxy function");
+  }
+  std::map<std::string, FunctionInfo> infos;
+  try {
+    infos = call<std::map<std::string, FunctionInfo>>(target, "instance_getFunctionInfo", {{"prefix", name}});
+  } catch (const SorelErrorException&) {
+    throw SorelErrorException(E_unknown_function_name, "error getting function info for proxy function");
+  }
+  if (!infos.contains(name)) {
+    throw SorelErrorException(E_unknown_function_name,
+                              "proxy function " + name + " not known in target instance");
+  }
+  // The target answers the caller itself, because the request's id stays the same.
+  const auto forward = [this, target](const SorelIncomingRequest& call) -> Answer {
+    send(retargetRequest(call.words, target));
+    return std::nullopt;
+  };
+  registerFunction(name, forward, std::move(infos[name]));
+  proxies_.insert(name);
+}
+
+void SorelInstance::unregisterProxyFunction(const SorelIncomingRequest& request) {
+  const auto name = request.getArg<std::string>("name");
+  if (proxies_.erase(name) == 0) {
+    throw SorelErrorException(E_unknown_function_name,
+                              "function was not previously registered as proxy function");
+  }
+  unregisterFunction(name);
+}
+
+// --- Calls ---
+
+void SorelInstance::send(WordSpan message) const {
+  if (connection_) connection_->sorelHandleMessage(message);
+}
+
+void SorelInstance::respond(uint64_t requestId, const SorelValue& result) {
+  send(makeResponse(requestId, result));
+}
+
+void SorelInstance::notify(uint64_t instId, std::string_view function, const Members& args) {
+  send(makeRequest(function, instId, args, true));
+}
+
+Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, const Members& args) {
+  const uint64_t id = info_.instId << 32 | ++callCount_;
+  struct Pending {  // a late answer must not find a call that has been given up
+    std::map<uint64_t, Words>& all;
+    std::map<uint64_t, Words>::iterator call;
+    ~Pending() { all.erase(call); }
+  } pending{pending_, pending_.try_emplace(id).first};
+  Words& response = pending.call->second;
+
+  if (!connection_) throw SorelErrorException(E_not_connected, "This instance is not connected.");
+  send(makeRequest(function, instId, args, false, id));
+  kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  if (response.empty()) tasks.serveUntil([&] { return !response.empty() || tasks.isClosed(); });
+  if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
+  const Message answer(response);
+  if (answer.errorCode == E_ok) return std::move(response);
+  SorelU64JsonReader error(answer.result);
+  const auto text = error.read<std::string>();
+  throw SorelErrorException(answer.errorCode, text,
+                            error.atEnd() ? "" : printJson(error.rest(), JsonFormat::Compact));
+}
+
+void SorelInstance::instanceRemoved(uint64_t instId) {
+  for (auto& [type, addOn] : addOns_) addOn->instanceRemoved(instId);
+}
+
+// --- Log ---
+
+namespace {
+void log(const char* kind, std::string_view source, std::string_view text) {
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  std::printf("%s: %.*s %.*s", kind, static_cast<int>(source.size()), source.data(),
+              static_cast<int>(text.size()), text.data());
+}
+}  // namespace
+
+void sorelLogError(std::string_view source, std::string_view text) { log("sorelLogError", source, text); }
+void sorelLogWarning(std::string_view source, std::string_view text) { log("sorelLogWarning", source, text); }
+void sorelLogInfo(std::string_view source, std::string_view text) { log("sorelLogInfo", source, text); }
+
+}  // namespace sorel

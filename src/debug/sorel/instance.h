@@ -1,0 +1,215 @@
+// A Sorel instance: one named endpoint whose functions others call, and which calls theirs.
+//
+//   SorelInstance instance(&connection, "component.board.uart0");
+//   instance.registerFunction("uart_feed", [&](const SorelIncomingRequest& request) {
+//     uart.feed(request.getArg<std::string>("text"));
+//     return SorelValue(uart.pending());
+//   });
+//
+// A handler returns its result or throws a SorelErrorException. All of this lives on the simulation thread:
+// what other threads bring arrives there as a task.
+#pragma once
+
+#include <unistd.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <typeindex>
+#include <vector>
+
+#include "debug/sorel/function_info.h"
+#include "debug/sorel/u64json.h"
+
+namespace sorel {
+
+class SorelInstance;
+
+/// Whatever receives messages: an instance, a client's connection, a plug-in, the router.
+class SorelInterface {
+ public:
+  virtual ~SorelInterface() = default;
+  /// One complete and well-formed message.
+  virtual void sorelHandleMessage(WordSpan message) = 0;
+  /// An instance has left the registry.
+  virtual void instanceRemoved(uint64_t /*instId*/) {}
+};
+
+struct InstanceInfo {
+  uint64_t instId = 0;
+  std::string instName;
+
+  static auto fields() {
+    return std::tuple{required("instId", &InstanceInfo::instId),
+                      required("instName", &InstanceInfo::instName)};
+  }
+};
+
+/// Only of use to code that shares the process and the class's layout.
+struct CppInterfacePointer {
+  uint64_t pointer = 0;
+  std::string typeidName;
+  uint64_t typeidHashCode = 0;
+  uint64_t size = 0;
+  uint64_t pid = static_cast<uint64_t>(getpid());
+
+  static auto fields() {
+    using R = CppInterfacePointer;
+    return std::tuple{required("pointer", &R::pointer), required("typeidName", &R::typeidName),
+                      required("typeidHashCode", &R::typeidHashCode), required("sizeof", &R::size),
+                      required("pid", &R::pid)};
+  }
+};
+
+/// How an instance reaches all others: it carries messages to the instance that they name.
+class SorelConnectionInterface : public SorelInterface {
+ public:
+  virtual uint64_t registerChannel(std::shared_ptr<SorelInterface> channel) = 0;
+  /// Unregisters the instances behind the channel, too.
+  virtual void unregisterChannel(uint64_t channelId) = 0;
+  /// With `uniquify` a name that is taken gets a number; else it is an error.
+  virtual InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) = 0;
+};
+
+/// A request or notification as its handler sees it.
+class SorelIncomingRequest {
+ public:
+  SorelIncomingRequest(const Message& message, WordSpan words)
+      : method(message.method), requestId(message.requestId), words(words), args_(message.args()) {}
+
+  std::string_view method;
+  uint64_t requestId;  // 0 for a notification
+  WordSpan words;      // the whole message
+
+  uint64_t getCallerInstId() const { return callerOf(requestId); }
+
+  /// False, and the value as it was, when there is no such argument.
+  template <class T>
+  bool getOptionalArg(std::string_view name, T& value) const {
+    try {
+      return args_.getOptional(name, value);
+    } catch (SorelErrorTypeMismatch& mismatch) {
+      mismatch.setCode(E_argument_type_mismatch);
+      throw;
+    }
+  }
+  template <class T>
+  T getArg(std::string_view name) const {
+    T value{};
+    if (!getOptionalArg(name, value)) {
+      SorelErrorUnknownMember missing(name);
+      missing.setCode(E_missing_mandatory_argument);
+      missing.setMessage("Missing mandatory argument.");
+      throw missing;
+    }
+    return value;
+  }
+  template <class T>
+  T getArg(std::string_view name, T otherwise) const {
+    getOptionalArg(name, otherwise);
+    return otherwise;
+  }
+  const ObjectReader& args() const { return args_; }
+
+ private:
+  ObjectReader args_;
+};
+
+/// A group of functions that an instance offers once somebody asks it for them.
+class SorelAddOn {
+ public:
+  explicit SorelAddOn(SorelInstance& instance) : instance_(instance) {}
+  virtual ~SorelAddOn() = default;
+  SorelAddOn(const SorelAddOn&) = delete;
+  virtual void instanceRemoved(uint64_t /*instId*/) {}
+
+ protected:
+  SorelInstance& instance_;
+};
+
+class SorelInstance : public SorelInterface {
+ public:
+  /// Nothing when the answer comes later, by respond(), or from elsewhere.
+  using Answer = std::optional<SorelValue>;
+  using Handler = std::function<Answer(const SorelIncomingRequest&)>;
+
+  /// Without a connection the instance is known to nobody. The connection must outlive the instance.
+  SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify = false);
+  ~SorelInstance() override;
+
+  const InstanceInfo& info() const { return info_; }
+  SorelValueMap properties;
+
+  /// The description is only needed for functions that aren't Sorel's own.
+  void registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info = {});
+  void unregisterFunction(std::string_view name);
+
+  /// Offers a host pointer to instances of this process as "instance_getCppInterface" + name.
+  template <class T>
+  void registerCppInterface(const std::string& name, T* pointer, const std::string& description) {
+    const CppInterfacePointer record{reinterpret_cast<uintptr_t>(pointer), typeid(T).name(),
+                                     typeid(T).hash_code(), sizeof(T)};
+    registerFunction(
+        "instance_getCppInterface" + name, [record](auto&) { return SorelValue(record); },
+        FunctionInfo{.description = description, .retval = {.type = "CppInterfacePointer"}});
+  }
+
+  /// Calls a function of another instance and waits for its result. Throws what the other answers as error.
+  template <class Result = SorelValue>
+  Result call(uint64_t instId, std::string_view function, const Members& args = {}) {
+    const Words response = callAndWait(instId, function, args);
+    return SorelU64JsonReader(Message(response).result).read<Result>();
+  }
+  /// Calls a function and doesn't wait; there is no answer.
+  void notify(uint64_t instId, std::string_view function, const Members& args = {});
+  void respond(uint64_t requestId, const SorelValue& result);
+
+  /// The instance's add-on of that type, made when it is first asked for.
+  template <class AddOn>
+  AddOn& get() {
+    for (auto& [type, addOn] : addOns_) {
+      if (type == typeid(AddOn)) return static_cast<AddOn&>(*addOn);
+    }
+    auto made = std::make_unique<AddOn>(*this);
+    AddOn& addOn = *made;
+    addOns_.emplace_back(typeid(AddOn), std::move(made));
+    return addOn;
+  }
+
+  void sorelHandleMessage(WordSpan message) override;
+  void instanceRemoved(uint64_t instId) override;
+
+ private:
+  struct Function {
+    Handler handler;
+    std::optional<FunctionInfo> info;
+  };
+
+  void handleRequest(const Message& message, WordSpan words);
+  void send(WordSpan message) const;
+  Words callAndWait(uint64_t instId, std::string_view function, const Members& args);
+  FunctionInfo functionInfo(std::string_view name) const;
+  void refuseUnknownArguments(const SorelIncomingRequest& request) const;
+  bool supportsFunctions(const SorelIncomingRequest& request) const;
+  void registerProxyFunction(const SorelIncomingRequest& request);
+  void unregisterProxyFunction(const SorelIncomingRequest& request);
+
+  SorelConnectionInterface* connection_;
+  uint64_t channelId_ = kNone;
+  InstanceInfo info_;
+  std::map<std::string, Function, std::less<>> functions_;
+  std::set<std::string> proxies_;      // functions that another instance serves
+  std::map<uint64_t, Words> pending_;  // calls that wait; empty until the answer has come
+  uint32_t callCount_ = 0;
+  std::vector<std::pair<std::type_index, std::unique_ptr<SorelAddOn>>> addOns_;
+};
+
+/// Writes one line about an instance or a connection on standard output.
+void sorelLogError(std::string_view source, std::string_view text);
+void sorelLogWarning(std::string_view source, std::string_view text);
+void sorelLogInfo(std::string_view source, std::string_view text);
+
+}  // namespace sorel

@@ -1,0 +1,65 @@
+// The wire side of one connection: the opening handshake, and messages cut from and put into the byte stream.
+//
+// A client opens with one of
+//   CONNECT / SorelRpc/1.0     then frames "SorelJson:<length>:<text>\n" or "SorelU64Json:<length><words>\n"
+//   POST / HTTP/1.1            each request and answer is JSON in an HTTP body
+//   GET / HTTP/1.1             with a WebSocket upgrade; messages are JSON in text or words in binary frames
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "debug/sorel/u64json.h"
+
+namespace sorel {
+
+/// The longest message that a peer may send.
+constexpr uint64_t kMaxMessageBytes = 0x10400000;
+
+class MessageStream {
+ public:
+  enum class Format { U64Json, Json, Http, WebSocketU64Json, WebSocketJson };
+
+  std::function<void(Words)> onMessage;          // well-formed
+  std::function<void(std::string)> onReply;      // bytes that belong to the protocol itself
+  std::function<void()> onClose;                 // the peer is to be disconnected after the last reply
+  std::function<void(std::string)> onComplaint;  // one line for the log
+
+  /// The client's side: what to send first. The server's answer then decides the format.
+  std::string openAsClient();
+
+  /// Takes all that is complete from the bytes received. Returns how long the input must be at least before
+  /// more can be taken.
+  size_t take(std::string& input);
+
+  bool isOpen() const { return state_ == State::Open; }
+  /// A message as this connection's peer expects it.
+  std::string frame(WordSpan message, bool splitNumbers) const;
+
+ private:
+  enum class State { Handshake, ClientHandshake, Open, Closed };
+
+  // Each takes one step: it removes what it has used from the front and returns 0, or returns the length of
+  // input that it needs.
+  size_t takeHandshake(std::string_view& input);
+  size_t takeClientHandshake(std::string_view& input);
+  size_t takeFrame(std::string_view& input);
+  size_t takeHttp(std::string_view& input);
+  size_t takeWebSocket(std::string_view& input);
+
+  size_t skipGarbage(std::string_view& input, std::initializer_list<std::string_view> starts);
+  void refuse(std::string reply);
+  void closeWebSocket(const char* reason);
+  bool receiveJson(std::string_view text);
+  void receiveWords(std::string_view bytes);
+
+  State state_ = State::Handshake;
+  Format format_ = Format::Json;
+  bool skipping_ = false;  // garbage, which has been complained about
+  std::string message_;    // of a WebSocket: its fragments so far
+  int messageOpcode_ = -1;
+};
+
+}  // namespace sorel

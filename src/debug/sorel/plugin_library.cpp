@@ -1,0 +1,92 @@
+#include "debug/sorel/plugin_library.h"
+
+#include <utility>
+
+#include "framework/tasks.h"
+
+namespace sorel {
+
+namespace {
+
+/// What a plug-in gives to receive messages.
+struct Descriptor {
+  uint64_t unused;
+  int64_t (*handleMessage)(uint64_t context, const uint64_t* message);
+  uint64_t context;
+};
+
+class SorelCChannel final : public SorelInterface {
+ public:
+  explicit SorelCChannel(const Descriptor& descriptor) : descriptor_(descriptor) {}
+  void sorelHandleMessage(WordSpan message) override {
+    const auto code = static_cast<int32_t>(descriptor_.handleMessage(descriptor_.context, message.data()));
+    if (code != E_ok) throw SorelErrorException(code);
+  }
+
+ private:
+  Descriptor descriptor_;
+};
+
+/// The status that a C function answers.
+int64_t statusOf(const void* context, const std::function<void()>& work) {
+  if (!context) return E_invalid_context;
+  try {
+    return kt::TaskQueue::instance().run(work) ? E_ok : E_operation_interrupted;
+  } catch (const SorelErrorException& error) {
+    return error.getCode();
+  } catch (...) {
+    return E_internal_error;
+  }
+}
+
+}  // namespace
+
+// The plug-in may call these on any thread. Its words are taken as they are: it shares our memory anyway.
+struct SorelPlugin::Functions {
+  static int64_t connect(SorelPlugin* plugin, const Descriptor* descriptor, uint64_t* channelId) {
+    if (!descriptor || !descriptor->handleMessage) return E_unsupported_argument_value;
+    return statusOf(plugin, [&] {
+      *channelId = plugin->globalInstance_.registerChannel(std::make_shared<SorelCChannel>(*descriptor),
+                                                           plugin->path_);
+    });
+  }
+  static int64_t disconnect(SorelPlugin* plugin, uint64_t channelId) {
+    return statusOf(plugin, [&] { plugin->globalInstance_.unregisterChannel(channelId); });
+  }
+  static int64_t handleMessage(SorelPlugin* plugin, const uint64_t* message) {
+    if (!plugin) return E_invalid_context;
+    if (message[0] >> 60 != 0xE) return E_malformatted_request;
+    const WordSpan words(message, message[0] & 0xFFFFFFFFFFFF);
+    return statusOf(plugin, [&] { plugin->globalInstance_.sorelHandleMessage(words); });
+  }
+  static int64_t processAsyncMessages(SorelPlugin* plugin, uint8_t wait) {
+    kt::TaskQueue& tasks = kt::TaskQueue::instance();
+    if (plugin && !tasks.isSimulationThread()) return E_current_thread_does_not_have_a_message_queue;
+    return statusOf(plugin, [&] {
+      bool served = !wait;
+      tasks.serveUntil([&] { return std::exchange(served, true); });
+    });
+  }
+};
+
+SorelPlugin::SorelPlugin(SorelGlobalInstance& globalInstance, std::string path)
+    : globalInstance_(globalInstance), path_(std::move(path)) {
+  std::string reason;
+  library_ = kt::DynamicLibrary::load(path_, reason);
+  if (!library_) {
+    sorelLogError("framework.GlobalInstance", reason + "\n");
+    throw SorelErrorException(E_error_loading_dso, "Failed to open DSO \"" + path_ + "\"");
+  }
+  const auto init = library_.getSymbol<void(const uint64_t*)>("sorelInitPlugin");
+  if (!init) throw SorelErrorException(E_invalid_plugin, "Invalid plugin entry point");
+  const auto address = [](auto* pointer) { return reinterpret_cast<uint64_t>(pointer); };
+  const uint64_t table[] = {0,
+                            address(this),
+                            address(&Functions::connect),
+                            address(&Functions::disconnect),
+                            address(&Functions::handleMessage),
+                            address(&Functions::processAsyncMessages)};
+  init(table);
+}
+
+}  // namespace sorel

@@ -1,0 +1,415 @@
+// Instances, their services and clients over TCP, as debuggers and scripts use them.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "debug/sorel/global_instance.h"
+#include "debug/sorel/json_text.h"
+#include "debug/sorel/memory.h"
+#include "debug/sorel/resources.h"
+#include "debug/sorel/simulation.h"
+#include "debug/sorel/websocket.h"
+#include "framework/socket_test_client.h"
+#include "framework/tasks.h"
+
+namespace sorel {
+namespace {
+
+std::string errorOf(auto action) {
+  try {
+    action();
+  } catch (const SorelErrorException& error) {
+    return std::string(errorCodeName(error.getCode())) + ": " + error.getMessage();
+  }
+  return "";
+}
+
+std::string text(const SorelValue& value) {
+  SorelU64JsonWriter writer;
+  writer.write(value);
+  return printJson(writer.words(), JsonFormat::Log);
+}
+
+class Sorel : public testing::Test {
+ protected:
+  SorelGlobalInstance global;
+  SorelInstance client{&global, "client.test"};
+
+  uint64_t streamOf(SorelInstance& source, const char* event, Members more = {}) {
+    const auto info =
+        client.call<EventSourceInfo>(source.info().instId, "event_getEventSource", {{"name", event}});
+    Members args{{"evSrcId", info.evSrcId}, {"ecInstId", client.info().instId}, {"ecFunc", "ec_test"}};
+    args.insert(args.end(), more.begin(), more.end());
+    return client.call<uint64_t>(source.info().instId, "eventStream_create", args);
+  }
+};
+
+TEST_F(Sorel, GivesInstancesIdsAndNames) {
+  const auto names = [&](const char* prefix) {
+    return text(client.call(0, "instanceRegistry_getList", {{"prefix", prefix}}));
+  };
+  EXPECT_EQ(client.info().instId, 2u);
+  EXPECT_EQ(names("framework"), R"([{instId:0, instName:"framework.GlobalInstance"}])");
+  SorelInstance engine(&global, "framework.SimulationEngine");
+  EXPECT_EQ(engine.info().instId, 1u);
+  {
+    SorelInstance second(&global, "client.test", true), third(&global, "client.test", true);
+    EXPECT_EQ(second.info().instName, "client.test_1");
+    EXPECT_EQ(third.info().instName, "client.test_2");
+  }
+  SorelInstance board(&global, "component.board"), boards(&global, "component.boards");
+  EXPECT_EQ(board.info().instId, 3u);  // the id that was given back last
+  EXPECT_EQ(names("component.board"), R"([{instId:3, instName:"component.board"}])");
+  EXPECT_EQ(errorOf([&] { SorelInstance(&global, "client.test"); }),
+            "E_instance_already_registered: instance \"client.test\" already registered and uniquify=false");
+  EXPECT_EQ(
+      errorOf([&] { client.call(77, "instance_ping"); }),
+      "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in "
+      "instance registry");
+  EXPECT_EQ(errorOf([&] {
+              client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", 0}});
+            }),
+            "E_unknown_instance_id: instance with this id is not registered in the instance registry");
+}
+
+TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
+  EXPECT_EQ(text(client.call(0, "instance_ping", {{"payload", SorelValueMap{{"a", Words{1, 2}}}}})),
+            "{a:[1, 2]}");
+  EXPECT_EQ(errorOf([&] { client.call(0, "nonsense"); }),
+            "E_function_not_supported_by_instance: instance does not support this function");
+  EXPECT_EQ(errorOf([&] { client.call(0, "plugin_load"); }),
+            "E_missing_mandatory_argument: Missing mandatory argument.");
+  try {
+    client.call(0, "plugin_load", {{"path", 1}});
+    FAIL();
+  } catch (const SorelErrorException& error) {
+    EXPECT_EQ(error.getCode(), E_argument_type_mismatch);
+    EXPECT_EQ(error.getData(), R"({"name":"path"})");
+  }
+  client.registerFunction("explode", [](auto&) -> SorelValue { throw std::length_error("too long"); });
+  EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "explode"); }), "E_internal_error: too long");
+  EXPECT_THROW(client.registerFunction("explode", {}), SorelInternalError);
+
+  const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
+  EXPECT_GT(infos.size(), 30u);
+  for (const auto& [name, info] : infos) {
+    EXPECT_FALSE(info.retval.type.empty()) << name;
+  }
+}
+
+TEST_F(Sorel, OffersAnotherInstancesFunction) {
+  SorelInstance engine(&global, "framework.SimulationEngine");
+  auto& time = engine.get<SorelInstanceSimulationTime>();
+  EXPECT_EQ(errorOf([&] { client.call(0, "simulationTime_run"); }),
+            "E_not_implemented: Failed to run simulation time");
+  time.get = [](SimulationTimeObject& now) {
+    now = {5, 1000, true};
+    return E_ok;
+  };
+  EXPECT_EQ(text(client.call(0, "simulationTime_get")), "{ticks:5, tickHz:1000 /*0x3e8u*/, running:true}");
+  EXPECT_EQ(errorOf([&] {
+              engine.call(0, "instance_registerProxyFunction", {{"name", "simulationTime_get"}});
+            }),
+            "E_function_already_registered: function was already registered, either as a proxy or a "
+            "non-proxy function");
+
+  auto& simulation = engine.get<SorelInstanceSimulation>();
+  EXPECT_EQ(text(client.call(0, "simulation_instantiate")), "{success:false, errors:[]}");
+  simulation.enterInstantiatedState();
+  EXPECT_NE(errorOf([&] { client.call(0, "simulation_instantiate"); }), "");
+  EXPECT_EQ(errorOf([&] { client.call(0, "simulation_reset"); }),
+            "E_not_implemented: Failed to reset simulation.");
+}
+
+TEST_F(Sorel, TellsEvents) {
+  SorelInstance source(&global, "component.source");
+  EventSource& event = source.get<SorelInstanceEvent>().addEventSource(
+      {.name = "TICK", .fieldInfos = {{"N", "uint", 8, ""}, {"WHY", "string", 0, ""}}});
+  std::vector<std::string> heard;
+  std::function<void()> whileTold = [] {};
+  client.registerFunction("ec_test", [&](auto& request) {
+    heard.push_back(text(request.template getArg<SorelValue>("fields")));
+    std::exchange(whileTold, [] {})();
+    return SorelValue();
+  });
+  const auto fire = [&](uint64_t n, uint64_t pc = kNone) { event.fire(0, pc, {{"N", n}, {"WHY", "x"}}); };
+  const auto call = [&](const char* function, Members args) {
+    return client.call(source.info().instId, function, args);
+  };
+
+  const uint64_t plain = streamOf(source, "TICK");
+  fire(1);
+  EXPECT_EQ(heard, std::vector<std::string>{R"({N:1, WHY:"x"})"});
+
+  call("eventStream_setTraceRanges",
+       {{"esId", plain}, {"aspect", "N"}, {"ranges", Words{3, 5, ~uint64_t{0}}}});
+  for (uint64_t n = 2; n < 8; ++n) fire(n);
+  EXPECT_EQ(heard.size(), 4u);
+  call("eventStream_setTraceRanges",
+       {{"esId", plain}, {"aspect", ":pc"}, {"ranges", Words{0x1000, 0x1FFF, ~uint64_t{0}}}});
+  fire(9, 0x2000);
+  EXPECT_EQ(heard.size(), 4u);
+  EXPECT_NE(errorOf([&] {
+              call("eventStream_setTraceRanges", {{"esId", plain}, {"aspect", "WHY"}, {"ranges", Words{}}});
+            }),
+            "");
+  call("eventStream_destroy", {{"esId", plain}});
+  EXPECT_EQ(errorOf([&] {
+              call("eventStream_enable", {{"esId", plain}});
+            }),
+            "E_unknown_event_stream_id: Unknown event stream id");
+
+  // The second event is the overflow.
+  const uint64_t counter = streamOf(source, "TICK",
+                                    {{"counter", true},
+                                     {"startVal", ~uint64_t{1}},
+                                     {"counterMode", SorelValueMap{{"overflowTrace", true}}}});
+  EXPECT_EQ(counter, plain);
+  heard.clear();
+  for (uint64_t n = 1; n < 5; ++n) fire(n);
+  EXPECT_EQ(heard, std::vector<std::string>{R"({N:2, WHY:"x"})"});
+  EXPECT_EQ(call("eventStream_getCounter", {{"esId", counter}}), SorelValue(2u));
+
+  // Clients may do anything while the simulation waits for them.
+  const uint64_t first = streamOf(source, "TICK", {{"syncEc", true}}),
+                 second = streamOf(source, "TICK", {{"syncEc", true}});
+  heard.clear();
+  whileTold = [&] {
+    fire(2);
+    call("eventStream_destroy", {{"esId", first}});
+    call("eventStream_destroy", {{"esId", second}});
+  };
+  fire(1);
+  EXPECT_EQ(heard.size(), 3u);
+  fire(3);
+  EXPECT_EQ(heard.size(), 3u);
+}
+
+TEST_F(Sorel, ForgetsStreamsOfInstancesThatLeave) {
+  SorelInstance source(&global, "component.source");
+  EventSource& event = source.get<SorelInstanceEvent>().addEventSource({.name = "TICK"});
+  {
+    SorelInstance listener(&global, "client.listener");
+    client.call(source.info().instId, "eventStream_create",
+                {{"evSrcId", event.info.evSrcId}, {"ecInstId", listener.info().instId}});
+    EXPECT_TRUE(event.hasStreams());
+  }
+  EXPECT_FALSE(event.hasStreams());
+}
+
+TEST_F(Sorel, ReadsAndWritesResources) {
+  SorelInstance device(&global, "component.device");
+  auto& resources = device.get<SorelInstanceResource>();
+  EXPECT_THROW(resources.addResource("", "LOST", ""), SorelInternalError);
+  resources.beginResourceGroup("My registers", "");
+  Words value{1, 2};
+  auto& wide = resources.addResource("", "3D", "");
+  wide.info.bitWidth = 65;
+  wide.read = [&](auto&, ResourceReadResult& result) {
+    result.data.insert(result.data.end(), value.begin(), value.end());
+    result.data.push_back(99);  // more than there is room for
+    return E_ok;
+  };
+  wide.write = [&](auto&, const ResourceWriteValue& written) {
+    value.assign(written.data.begin(), written.data.end());
+    return E_ok;
+  };
+  resources.addResource("", "NONE", "").info.bitWidth = 8;
+  resources.addResource("string", "NAME", "").read = [](auto&, ResourceReadResult& result) {
+    result.strings = {"a", "b"};
+    return E_ok;
+  };
+  const auto call = [&](const char* function, Members args) {
+    return client.call(device.info().instId, function, args);
+  };
+  EXPECT_EQ(text(call("resource_read", {{"rscIds", Words{0, 1, 2}}})),
+            R"({data:[1, 2, 0], strings:["a"], error:[1, 57659 /*0xe13bu*/]})");
+  EXPECT_EQ(text(call("resource_read", {{"rscIds", Words{}}})), "{data:[]}");
+  EXPECT_EQ(text(call("resource_write", {{"rscIds", Words{0}}, {"data", Words{3, 4}}})), "{}");
+  EXPECT_EQ(value, (Words{3, 4}));
+  EXPECT_EQ(errorOf([&] {
+              call("resource_write", {{"rscIds", Words{0, 0}}, {"data", Words{5, 6, 7}}});
+            }),
+            "E_data_size_error: Not enough data for specified resources.");
+  EXPECT_EQ(text(call("resource_getListOfResourceGroups", {})),
+            R"([{name:"My registers", cname:"My_registers", resourceList:[0, 1, 2]}])");
+  EXPECT_EQ(text(call("resource_getList", {{"rscId", 0}})),
+            R"([{rscId:0, name:"3D", cname:"_3D", bitWidth:65 /*0x41u*/}])");
+  EXPECT_EQ(errorOf([&] {
+              call("resource_getResourceInfo", {{"name", "X"}, {"group", "My registers"}});
+            }),
+            "E_unknown_resource_name: Unknown resource name.");
+}
+
+TEST_F(Sorel, ChecksMemoryAccesses) {
+  SorelInstance device(&global, "component.ram");
+  auto& space = device.get<SorelInstanceMemory>().addMemorySpace("ram");
+  space.info.maxAddr = 0xFFF;
+  space.read = [](MemoryAccess& access) {
+    access.data[0] = access.address;
+    return E_ok;
+  };
+  const auto read = [&](uint64_t space, uint64_t address, uint64_t width, uint64_t count) {
+    return text(
+        client.call(device.info().instId, "memory_read",
+                    {{"spaceId", space}, {"address", address}, {"byteWidth", width}, {"count", count}}));
+  };
+  EXPECT_EQ(read(0, 8, 4, 3), "{data:[8, 0]}");
+  const std::pair<std::array<uint64_t, 4>, const char*> refusals[] = {
+      {{1, 0, 1, 1}, "E_unknown_memory_space_id: Unknown memory space id."},
+      {{0, 0x1000, 1, 1}, "E_address_out_of_range: address must be within [minAddr...maxAddr]"},
+      {{0, 0, 0, 1}, "E_data_size_error: byteWidth must be power of 2"},
+      {{0, 2, 4, 1}, "E_unaligned_access: address must be naturally aligned"},
+      {{0, 0, 4, 0}, "E_data_size_error: Count must be non-zero"},
+      {{0, 0, uint64_t{1} << 63, 2}, "E_data_size_error: The access is too large"},
+  };
+  for (const auto& [a, refusal] : refusals) {
+    EXPECT_EQ(errorOf([&, a = a] { read(a[0], a[1], a[2], a[3]); }), refusal);
+  }
+  EXPECT_EQ(errorOf([&] {
+              client.call(
+                  device.info().instId, "memory_write",
+                  {{"spaceId", 0}, {"address", 0}, {"byteWidth", 8}, {"count", 2}, {"data", Words{1}}});
+            }),
+            "E_data_size_error: Not enough data for count elements");
+}
+
+// --- Clients over TCP ---
+
+class SorelServer : public Sorel {
+ protected:
+  const uint16_t port = client.call<uint16_t>(0, "tcpServer_start", {{"minPort", 17100}, {"maxPort", 17900}});
+
+  /// Runs a client on a thread of its own while this one serves it.
+  void serve(const std::function<void()>& run) {
+    std::atomic<bool> done = false;
+    std::thread thread([&] {
+      run();
+      done = true;
+      kt::TaskQueue::instance().wake();
+    });
+    kt::TaskQueue::instance().serveUntil([&] { return done.load(); });
+    thread.join();
+  }
+
+  static std::string frame(std::string_view json) {
+    return "SorelJson:" + std::to_string(json.size()) + ":" + std::string(json) + "\n";
+  }
+  static std::string readHeader(kt::SocketTestClient& socket) {
+    std::string header;
+    for (std::string next; !header.ends_with("\r\n\r\n") && !(next = socket.receive(1)).empty();)
+      header += next;
+    return header;
+  }
+  static std::string readFrame(kt::SocketTestClient& socket) {
+    std::string head = socket.receive(11);
+    while (!head.empty() && head.back() != ':') head += socket.receive(1);
+    return head.empty() ? "" : socket.receive(std::stoul(head.substr(10)) + 1);
+  }
+};
+
+constexpr const char* kConnect = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n";
+constexpr const char* kRegister =
+    R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{"instName":"client.x","uniquify":true}})";
+
+TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
+  serve([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect);
+    EXPECT_TRUE(readHeader(raw).starts_with("SorelRpc/1.0 200 OK"));
+    raw.send("garbage" + frame(kRegister));
+    EXPECT_EQ(readFrame(raw),
+              "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{\"instId\":3,\"instName\":\"client.x\"}}\n");
+
+    const auto post = [](const std::string& headers, const std::string& body) {
+      return "POST / HTTP/1.1\r\n" + headers + "content-length: " + std::to_string(body.size()) + "\r\n\r\n" +
+             body;
+    };
+    kt::SocketTestClient http(port);
+    http.send(post("Origin: http://localhost:8000\r\n", kRegister));
+    EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
+    kt::SocketTestClient page(port);
+    page.send(post("Origin: http://localhost.example.com\r\n", kRegister));
+    EXPECT_EQ(page.receiveAll().substr(0, 22), "HTTP/1.1 403 Forbidden");
+
+    kt::SocketTestClient web(port);
+    web.send(
+        "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: "
+        "dGhlIHNhbXBsZSBub25jZQ==\r\n"
+        "Sec-WebSocket-Protocol: SorelJson\r\n\r\n");
+    const std::string answer = readHeader(web);
+    EXPECT_NE(answer.find("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="), std::string::npos);
+    const std::string message = kRegister;
+    web.send(WebSocketFrame{false, WebSocketFrame::Text, message.substr(0, 50)}.serialize() +
+             WebSocketFrame{true, WebSocketFrame::Ping, "hi"}.serialize() +
+             WebSocketFrame{true, WebSocketFrame::Continuation, message.substr(50)}.serialize());
+    EXPECT_EQ(web.receive(4), "\x8A\x02hi");
+    EXPECT_EQ(WebSocketFrame::sizeOf(web.receive(2)), 72u);
+
+    for (const char* opening :
+         {"HELO x y\r\n\r\n", "CONNECT /x SorelRpc/1.0\r\n\r\n", "CONNECT / SorelRpc/2.0\r\n\r\n",
+          "GET / HTTP/1.1\r\n\r\n", "x\r\n\r\n", "\r\n\r\n"}) {
+      kt::SocketTestClient other(port);
+      other.send(opening);
+      EXPECT_TRUE(other.receiveAll().starts_with("SorelRpc/1.0 ")) << opening;
+    }
+  });
+}
+
+TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
+  EventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  std::thread remote([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect);
+    readHeader(raw);
+    raw.send(frame(kRegister));
+    readFrame(raw);
+    raw.send(frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
+                   R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":true}})"));
+    readFrame(raw);
+    EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
+  });  // leaves without an answer
+  kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
+  event.fire(0, kNone, {});
+  remote.join();
+  kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
+}
+
+TEST_F(SorelServer, SurvivesHostileClients) {
+  serve([&] {
+    const std::string good = kConnect + frame(kRegister);
+    std::vector<std::unique_ptr<kt::SocketTestClient>> silent;
+    for (size_t length = 0; length < good.size(); ++length) {  // cut at every byte; half of them stay
+      auto cut = std::make_unique<kt::SocketTestClient>(port);
+      cut->send(good.substr(0, length));
+      if (length % 2) silent.push_back(std::move(cut));
+    }
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+      kt::SocketTestClient noise(port);
+      std::string bytes = round % 2 ? kConnect : "";
+      for (int i = 0; i < 2000; ++i) bytes += static_cast<char>(random());
+      noise.send(bytes);
+    }
+    for (const std::string& attack : {
+             kConnect + std::string("SorelJson:9223372036854775808:"),
+             kConnect + std::string("SorelJson:") + std::string(1000, '9'),
+             kConnect + std::string("SorelU64Json:\xFF\xFF\xFF\xFF"),
+             kConnect + frame(std::string(100000, '[')),
+             std::string("POST / HTTP/1.1\r\nContent-Length: 9223372036854775808\r\n\r\n"),
+             std::string(100000, 'x'),
+         }) {
+      kt::SocketTestClient attacker(port);
+      attacker.send(attack);
+      silent.push_back(std::make_unique<kt::SocketTestClient>(std::move(attacker)));
+    }
+    kt::SocketTestClient honest(port);
+    honest.send(good);
+    readHeader(honest);
+    EXPECT_NE(readFrame(honest).find("client.x"), std::string::npos);
+  });
+}
+
+}  // namespace
+}  // namespace sorel

@@ -1,0 +1,172 @@
+#include "debug/sorel/tcp_server.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <thread>
+
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+
+namespace sorel {
+
+namespace {
+
+constexpr size_t kMaxQueuedBytes = 4 << 20;  // a client that is further ahead isn't read from
+constexpr size_t kTaskOverhead = 256;
+constexpr size_t kUsualInput = 1 << 16;
+constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
+constexpr std::chrono::seconds kPatience{5};
+
+bool isVerbose() {
+  static const bool verbose = kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE") != 0;
+  return verbose;
+}
+
+}  // namespace
+
+SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
+                                       std::shared_ptr<kt::SocketConnection> connection, std::string logName)
+    : router_(router), loop_(loop), connection_(std::move(connection)), logName_(std::move(logName)) {}
+
+// --- On the loop's thread ---
+
+void SorelRpcAdapterTcp::start() {
+  const auto self = shared_from_this();
+  if (isVerbose()) sorelLogInfo(logName_, "new connection with " + connection_->peerAddress() + "\n");
+  post([self] { self->channelId_ = self->router_.registerChannel(self); }, 0);
+  stream.onMessage = [this](Words words) {
+    const size_t bytes = words.size() * sizeof(uint64_t);
+    post([self = shared_from_this(), words = std::move(words)] { self->handleIncomingMessage(words); },
+         bytes);
+  };
+  stream.onReply = [this](std::string bytes) { connection_->send(std::move(bytes)); };
+  stream.onClose = [this] { connection_->close(); };
+  stream.onComplaint = [this](const std::string& text) {
+    if (++complaints_ > kMaxComplaints) return;
+    sorelLogError(
+        logName_,
+        text + (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
+  };
+  connection_->onData = [self] { self->receive(); };
+  connection_->onClosed = [self] {
+    self->closed_ = true;
+    if (isVerbose()) sorelLogInfo(self->logName_, "connection closed\n");
+    self->post([self] { self->connectionLost(); }, 0);
+  };
+}
+
+void SorelRpcAdapterTcp::receive() {
+  if (queuedBytes_ > kMaxQueuedBytes) {
+    isPaused_ = true;
+    if (queuedBytes_ > kMaxQueuedBytes) {  // else the simulation thread may have missed the pause
+      connection_->inputLimit = 0;
+      return;
+    }
+    isPaused_ = false;
+  }
+  connection_->inputLimit = std::max(stream.take(connection_->input), kUsualInput);
+}
+
+void SorelRpcAdapterTcp::post(std::function<void()> task, size_t bytes) {
+  bytes += kTaskOverhead;
+  queuedBytes_ += bytes;
+  kt::TaskQueue::instance().post(
+      [self = shared_from_this(), task = std::move(task), bytes] {
+        const bool enough = (self->queuedBytes_ -= bytes) <= kMaxQueuedBytes;
+        if (enough && self->isPaused_.exchange(false) && !self->closed_)
+          self->loop_.post([self] { self->receive(); });
+        task();
+      },
+      &router_);
+}
+
+// --- On the simulation thread ---
+
+void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
+  try {
+    const Message message(words);
+    if (message.kind == MessageKind::Response) {
+      const auto id = std::ranges::find(pendingRequestIds_, message.requestId);
+      if (id != pendingRequestIds_.end()) pendingRequestIds_.erase(id);
+    } else if (message.instId == 0 && message.method == "instanceRegistry_registerInstance") {
+      return registerInstance(message);
+    }
+    router_.sorelHandleMessage(words);
+  } catch (const std::exception& error) {
+    sorelLogError(logName_, std::string("A message of a client failed: ") + error.what() + "\n");
+  }
+}
+
+/// A client can't know the number of its own channel.
+void SorelRpcAdapterTcp::registerInstance(const Message& message) {
+  message.args().getOptional("sendIntegersAsObjects", sendIntegersAsObjects_);
+  Members args;
+  message.args().forEach([&](std::string_view name, SorelU64JsonReader value) {
+    if (name != "instId" && name != "channelId") args.emplace_back(name, value.readValue());
+  });
+  args.emplace_back("channelId", channelId_);
+  router_.sorelHandleMessage(
+      makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
+}
+
+void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
+  const Message message(words);
+  if (message.kind == MessageKind::Request) {
+    if (closed_) {
+      return router_.sorelHandleMessage(
+          makeErrorResponse(message.requestId, E_not_connected,
+                            "Sorel TCP client/server is not connected to a server/client."));
+    }
+    pendingRequestIds_.push_back(message.requestId);
+  }
+  if (closed_) return;
+  connection_->send(stream.frame(words, sendIntegersAsObjects_));
+  waitForPeer();
+}
+
+void SorelRpcAdapterTcp::waitForPeer() {
+  static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
+  size_t unsent = connection_->unsentBytes();
+  for (auto progress = std::chrono::steady_clock::now(); unsent > limit && !closed_;) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const auto now = std::chrono::steady_clock::now();
+    if (const size_t left = connection_->unsentBytes(); left != unsent) {
+      unsent = left;
+      progress = now;
+    } else if (now - progress > kPatience) {
+      sorelLogError(logName_, "A client that doesn't read its messages is disconnected.\n");
+      closed_ = true;
+      connection_->close();
+    }
+  }
+}
+
+void SorelRpcAdapterTcp::connectionLost() {
+  const auto ids = std::exchange(pendingRequestIds_, {});
+  for (const uint64_t id : ids) {
+    router_.sorelHandleMessage(
+        makeErrorResponse(id, E_not_connected, "Connection lost while waiting for a response"));
+  }
+  router_.unregisterChannel(channelId_);
+}
+
+// --- Server ---
+
+SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort)
+    : loop_("TcpServerSock") {
+  if (minPort == 0 || maxPort < minPort) {
+    throw SorelInternalError("SorelTcpSocket::bindAndListen(): Invalid ports specified");
+  }
+  const bool remote = kt::environmentNumber("SOREL_ALLOW_REMOTE_CONNECTION") != 0;
+  const auto reach = remote ? kt::SocketLoop::Reach::AnyHost : kt::SocketLoop::Reach::ThisHost;
+  port_ = loop_.listen(
+      minPort, maxPort, reach, [this, &router](std::shared_ptr<kt::SocketConnection> connection) {
+        std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), "framework.TcpServer")
+            ->start();
+      });
+  if (port_ == 0)
+    throw SorelErrorException(E_socket_error, std::string("No free port: ") + std::strerror(errno));
+}
+
+}  // namespace sorel
