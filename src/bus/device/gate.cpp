@@ -10,7 +10,7 @@ Gate::Gate(const kt::Creation& creation) : WroughtComponent(creation) {
 
 kt::ComponentType Gate::describe(kt::ComponentType type, const GateNames& names) {
   auto& [in, out, mapper] = names;
-  type.ports.insert(type.ports.begin(), {kt::ownPort<Bus>(in), kt::ownPort<Bus>(out)});
+  type.ports.insert(type.ports.begin(), {{in, &Gate::in_}, kt::ownPort<Bus>(out)});
   type.children.insert(type.children.begin(), {mapper, TQBusMapper::modifier()});
   type.wires.insert(
       type.wires.begin(),
@@ -18,8 +18,8 @@ kt::ComponentType Gate::describe(kt::ComponentType type, const GateNames& names)
   return type;
 }
 
-void Gate::forgetRoutes() {
-  if (!mapper_.allBusMapChanging.isUnbound()) mapper_.allBusMapChanging();
+void Gate::forgetRoutes(Range addresses) {
+  if (!in_.busMapChanged.isUnbound()) in_.busMapChanged(addresses.first, addresses.size());
 }
 
 }  // namespace tq

@@ -29,9 +29,10 @@ class Gate : public kt::WroughtComponent {
   /// with the same attributes until `forgetRoutes`.
   virtual uint32_t remap(RemapRequest& request) = 0;
   /// To be called whenever `remap` might answer differently than before. The very next access asks again.
-  void forgetRoutes();
+  void forgetRoutes(Range addresses = Range::all());
 
  private:
+  Bus in_;
   TQBusMapperControl mapper_;
 };
 

@@ -1,0 +1,133 @@
+#include "bus/interconnect/exclusive_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include "bus/bus_slave.h"
+#include "bus/masters/transaction_generator.h"
+
+namespace tq {
+namespace {
+
+/// Two masters that share a memory behind the monitors.
+struct Shared final : kt::WroughtComponent {
+  static std::unique_ptr<kt::WroughtComponent> create(kt::Params params) {
+    static const kt::ComponentType type{.name = "Shared",
+                                        .children = {{"master0", BusMaster::type()},
+                                                     {"master1", BusMaster::type()},
+                                                     {"monitor", TQBusExclusiveMonitor::type()},
+                                                     {"ram", BusSlave::type(), {{"size", 0x4000}}}},
+                                        .wires = {{"master0.tqbus_m", "monitor.tqbus_s"},
+                                                  {"master1.tqbus_m", "monitor.tqbus_s"},
+                                                  {"monitor.tqbus_m", "ram.tqbus_s"},
+                                                  {&Shared::control0, "master0.control"},
+                                                  {&Shared::control1, "master1.control"},
+                                                  {&Shared::ram, "ram.control"}},
+                                        .make = kt::make<Shared>};
+    return type.instantiate("shared", nullptr, std::move(params));
+  }
+  using WroughtComponent::WroughtComponent;
+
+  void onBuilt() override { ram.setAccess(0, 0x4000, accessType::ReadWrite, accessMode::Memory); }
+
+  TransactionMasterControl control0, control1;
+  BusSlaveControl ram;
+};
+
+/// One access of a story: whose, what, where, and whether it succeeds.
+struct Step {
+  int master;
+  enum What { Load, Store, PlainStore, PlainLoad } what;
+  uint64_t address;
+  bool succeeds = true;
+  int width = 4;
+};
+constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore;
+
+struct Story {
+  const char* title;
+  kt::Params params;
+  std::vector<Step> steps;
+};
+
+class ExclusiveMonitor : public testing::TestWithParam<Story> {};
+
+TEST_P(ExclusiveMonitor, Tells) {
+  kt::Params params;
+  for (const auto& [name, value] : GetParam().params) params["monitor." + name] = value;
+  auto board = Shared::create(params);
+  auto& shared = static_cast<Shared&>(*board);
+  TransactionMasterControl* controls[] = {&shared.control0, &shared.control1};
+  std::unique_ptr<TransactionGenerator> plain[2], exclusive[2];
+  for (int master : {0, 1}) {
+    plain[master].reset(controls[master]->createTransactionGenerator());
+    exclusive[master].reset(controls[master]->createTransactionGenerator());
+    plain[master]->setMasterId(master);
+    exclusive[master]->setMasterId(master);
+    exclusive[master]->setExclusive(true);
+  }
+
+  uint32_t number = 0;
+  for (const Step& step : GetParam().steps) {
+    SCOPED_TRACE("step " + std::to_string(++number));
+    uint32_t value = number;
+    auto& bus = step.what == PlainStore ? *plain[step.master] : *exclusive[step.master];
+    const int widthCode = std::countr_zero(unsigned(step.width));
+    if (step.what == Load) {
+      EXPECT_EQ(bus.readBurst(step.address, &value, widthCode, 1), step.succeeds);
+      continue;
+    }
+    uint32_t before = 0, after = 0;
+    plain[0]->read32(step.address & ~3, before, true);
+    EXPECT_EQ(step.what == PlainStore && step.width == 4 ? bus.write32(step.address, value)
+                                                         : bus.writeBurst(step.address, &value, widthCode, 1),
+              step.succeeds);
+    EXPECT_EQ(bus.lastResult() == Tx_Result::EXABORT, !step.succeeds);
+    plain[0]->read32(step.address & ~3, after, true);
+    EXPECT_EQ(before != after, step.succeeds);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Stories, ExclusiveMonitor,
+    testing::Values(
+        Story{"AStoreNeedsALoad",
+              {},
+              {{0, Store, 0x100, false}, {0, Load, 0x100}, {0, Store, 0x100}, {0, Store, 0x100, false}}},
+        Story{"TheFirstStoreWins",
+              {},
+              {{0, Load, 0x100}, {1, Load, 0x100}, {1, Store, 0x100}, {0, Store, 0x100, false}}},
+        Story{"APlainStoreOfAnotherMasterClears",
+              {},
+              {{1, PlainStore, 0x100},
+               {1, PlainStore, 0x104},
+               {0, Load, 0x100},
+               {1, PlainStore, 0x100},
+               {0, Store, 0x100, false}}},
+        Story{"ThoughNotNextToTheGranule",
+              {},
+              {{1, PlainStore, 0x104}, {0, Load, 0x100}, {1, PlainStore, 0x104}, {0, Store, 0x100}}},
+        Story{"OwnPlainStoresDoNot",
+              {},
+              {{0, PlainStore, 0x100}, {0, Load, 0x100}, {0, PlainStore, 0x100}, {0, Store, 0x100}}},
+        Story{"UnlessTheyAreMonitored",
+              {{"monitor_non_excl_stores", "1"}},
+              {{0, PlainStore, 0x100}, {0, Load, 0x100}, {0, PlainStore, 0x100}, {0, Store, 0x100, false}}},
+        Story{"AStoreElsewhereLosesTheMonitor",
+              {},
+              {{0, Load, 0x100}, {0, Store, 0x200, false}, {0, Store, 0x100, false}}},
+        Story{"ItMayKeepIt",
+              {{"clear_on_strex_address_mismatch", "0"}},
+              {{0, Load, 0x100}, {0, Store, 0x200, false}, {0, Store, 0x100}}},
+        Story{"AGranuleIsOneThing",
+              {{"log2_granule_size", "4"}},
+              {{0, Load, 0x1004}, {1, Load, 0x1000}, {0, Store, 0x100C}, {1, Store, 0x1000, false}}},
+        Story{"TheWidthMayMatter",
+              {{"match_access_width", "1"}},
+              {{0, Load, 0x100}, {0, Store, 0x100, false, 2}, {0, Load, 0x100}, {0, Store, 0x100}}},
+        Story{"OneMonitorForTwoMasters",
+              {{"number_of_monitors", "1"}},
+              {{0, Load, 0x100}, {1, Load, 0x200}, {0, Store, 0x100, false}, {1, Store, 0x200}}}),
+    [](const auto& info) { return info.param.title; });
+
+}  // namespace
+}  // namespace tq
