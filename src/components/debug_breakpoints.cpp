@@ -193,12 +193,11 @@ KUMOReturn_t KUMOBase::KUMOExecSingleStep(uint32_t instructionCount, int8_t step
       if (executionControl.stepCycle.isUnbound()) return KUMO_STATUS_CmdNotSupported;
       return executionControl.stepCycle(instructionCount);
     }
-    return stepInstructions(instructionCount);
+    return instructionCount > 1 ? KUMO_STATUS_ArgNotSupported : stepInstruction();
   });
 }
 
-KUMOReturn_t KUMOBase::stepInstructions(uint32_t count) {
-  if (count > 1) return KUMO_STATUS_ArgNotSupported;
+KUMOReturn_t KUMOBase::stepInstruction() {
   if (stepBreakpointId_ != kNone) return KUMO_STATUS_TargetBusy;
   KUMOBptRequest_t request{.enabled = 1, .type = KUMO_BPT_INST_STEP, .temporary = 1};
   request.address.location.addr = KUMOGetPC();

@@ -36,7 +36,10 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
   features.targetName = type.name;
   features.targetVersion = type.version;
   for (const Parameter& parameter : type.parameters) {
-    AddParameter({parameter.record(), accessTo(parameter, component)});
+    AddParameter({.id = parameter.id(),
+                  .dataType = static_cast<KUMOParameterType_t>(parameter.kind),
+                  .info = [&parameter] { return parameter.record(); },
+                  .access = accessTo(parameter, component)});
   }
   for (const Register& row : type.registers) {
     AddRegister({.name = row.name,
@@ -47,7 +50,7 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
   }
   // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
   // far.
-  features.setExtendedFeaturesRegister(uint32_t(type.registers.size()));
+  features.nExtendedTargetFeaturesRegNum = uint32_t(type.registers.size());
   AddRegister({.name = "ETFR",
                .description = "Extended Target Features",
                .id = type.registers.empty() ? 0u : 1u,

@@ -369,12 +369,6 @@ struct KUMOTargetFeatures_t {
   Text canonicalMemoryDescription;
   bool canCompleteMultipleInstructionsPerCycle = false;
 
-  /// The register whose text lists further features; `kNone` for none.
-  void setExtendedFeaturesRegister(uint32_t number) {
-    nExtendedTargetFeaturesRegNum = number;
-    nExtendedTargetFeaturesRegNumValid = number != kNone;
-  }
-
   static constexpr auto fields() {
     using R = KUMOTargetFeatures_t;
     return std::tuple{

@@ -51,8 +51,6 @@ KUMOReturn_t reply(std::string_view text, uint32_t maxLength, char* response) {
 
 KUMOBase::KUMOBase(std::string instanceName, Component* simulation, ComponentTrace* trace)
     : instanceName_(std::move(instanceName)), trace_(trace) {
-  features.targetName = "KUMO";
-  features.targetVersion = "1.0";
   executionControl.callbackModeChangeRun.addBinding([this] { changeMode(KUMO_EXECMODE_Run); });
   executionControl.callbackModeChangeStop.addBinding([this] { changeMode(KUMO_EXECMODE_Stop); });
   executionControl.callbackReset.addBinding(
@@ -78,11 +76,18 @@ KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint
 
 KUMOReturn_t KUMOBase::KUMOXfaceGetFeatures(KUMOTargetFeatures_t* out) {
   if (!out) return KUMO_STATUS_IllegalArgument;
-  *out = features;
-  out->nrResetLevels = std::size(kResetLevels);
-  out->nrExecModes = std::size(kModes);
-  out->nrMemSpaces = uint32_t(spaces_.size());
-  out->nrRegisterGroups = uint32_t(groups_.size());
+  *out = {.targetName = features.targetName,
+          .targetVersion = features.targetVersion,
+          .nrBreakpointsAvailable = features.nrBreakpointsAvailable,
+          .nrResetLevels = std::size(kResetLevels),
+          .nrExecModes = std::size(kModes),
+          .nrMemSpaces = uint32_t(spaces_.size()),
+          .nrRegisterGroups = uint32_t(groups_.size()),
+          .nPCRegNum = features.nPCRegNum,
+          .handledBreakpoints = features.handledBreakpoints,
+          .nrOfHWThreads = features.nrOfHWThreads,
+          .nExtendedTargetFeaturesRegNumValid = features.nExtendedTargetFeaturesRegNum != kNone,
+          .nExtendedTargetFeaturesRegNum = features.nExtendedTargetFeaturesRegNum};
   return KUMO_STATUS_OK;
 }
 
@@ -471,7 +476,7 @@ KUMOReturn_t KUMOBase::KUMOGetParameters(uint32_t startIndex, uint32_t desiredNu
                                          uint32_t* actualNumOfParams, KUMOParameterInfo_t* params) {
   const Status status =
       copyPage(parameters_.size(), startIndex, desiredNumOfParams, actualNumOfParams, params,
-               [&](size_t i, KUMOParameterInfo_t& out) { out = parameters_[i].info; });
+               [&](size_t i, KUMOParameterInfo_t& out) { out = parameters_[i].info(); });
   return status == KUMO_STATUS_OK && parameters_.empty() ? KUMO_STATUS_CmdNotSupported : status;
 }
 
@@ -479,23 +484,23 @@ KUMOReturn_t KUMOBase::KUMOGetParameterInfo(const char* parameterName, KUMOParam
   if (!parameterName || !param) return KUMO_STATUS_IllegalArgument;
   if (parameters_.empty()) return KUMO_STATUS_CmdNotSupported;
   for (const DebugParameter& parameter : parameters_) {
-    if (parameter.info.name != parameterName) continue;
-    *param = parameter.info;
+    const KUMOParameterInfo_t info = parameter.info();
+    if (info.name != parameterName) continue;
+    *param = info;
     return KUMO_STATUS_OK;
   }
   return KUMO_STATUS_GeneralError;
 }
 
 const DebugParameter* KUMOBase::findParameter(uint32_t id) const {
-  const auto found =
-      std::ranges::find(parameters_, id, [](const auto& parameter) { return parameter.info.id; });
+  const auto found = std::ranges::find(parameters_, id, &DebugParameter::id);
   return found == parameters_.end() ? nullptr : &*found;
 }
 
 /// A text can't be asked for as a number, nor a number as a text.
 static bool fits(const DebugParameter& parameter, KUMOParameterType_t type) {
   const bool isKnown = type == KUMO_PARAM_STRING || type == KUMO_PARAM_BOOL || type == KUMO_PARAM_INT;
-  return isKnown && (type == KUMO_PARAM_STRING) == (parameter.info.dataType == KUMO_PARAM_STRING);
+  return isKnown && (type == KUMO_PARAM_STRING) == (parameter.dataType == KUMO_PARAM_STRING);
 }
 
 KUMOReturn_t KUMOBase::KUMOGetParameterValues(uint32_t parameterCount, uint32_t* actualNumOfParamsRead,

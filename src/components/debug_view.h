@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstring>
+#include <deque>
 #include <functional>
 #include <map>
 #include <set>
@@ -123,9 +124,10 @@ struct DebugMemorySpace {
 };
 
 struct DebugParameter {
-  eslapi::KUMOParameterInfo_t info;
-  DebugAccess
-      access;  // of an int64_t or of a text, as `info.dataType` says; without `write` it can't be changed
+  uint32_t id;
+  eslapi::KUMOParameterType_t dataType;
+  std::function<eslapi::KUMOParameterInfo_t()> info;  // the record is large, and seldom asked for
+  DebugAccess access;  // of an int64_t or of a text, as the type says; without `write` it can't be changed
 };
 
 /// What debuggers should look at again.
@@ -272,8 +274,17 @@ class KUMOBase : public eslapi::KUMO {
  protected:
   // What a component's own view adds. All of it runs on the simulation thread.
 
-  /// What the view supports; the counts of registers, spaces, modes and levels are filled in.
-  eslapi::KUMOTargetFeatures_t features;
+  /// What the view supports, under the names of KUMOTargetFeatures_t. The rest of that record follows from
+  /// the declarations.
+  struct {
+    std::string targetName = "KUMO";
+    std::string targetVersion = "1.0";
+    uint32_t nrBreakpointsAvailable = 0;
+    uint32_t nPCRegNum = eslapi::kNone;
+    uint16_t handledBreakpoints = 0;  // bit n: breakpoints of type n
+    uint32_t nrOfHWThreads = 0;
+    uint32_t nExtendedTargetFeaturesRegNum = eslapi::kNone;
+  } features;
 
   virtual Status execLoadApplicationDirect(const std::string& /*filename*/) {
     return eslapi::KUMO_STATUS_CmdNotSupported;
@@ -281,9 +292,6 @@ class KUMOBase : public eslapi::KUMO {
   virtual Status getProperty(const std::string& /*name*/, std::string& /*value*/) {
     return eslapi::KUMO_STATUS_GeneralError;
   }
-  /// Runs the simulation until the instructions are done. Only a processor knows when that is: this one runs
-  /// on.
-  virtual Status stepInstructions(uint32_t count);
   /// The simulation runs, stopped or was reset; called before debuggers hear of it.
   virtual void onModeChange(eslapi::KUMOExecModeNumber_t /*mode*/) {}
   virtual void onBreakpointsChanged() {}
@@ -342,10 +350,11 @@ class KUMOBase : public eslapi::KUMO {
 
   void changeMode(eslapi::KUMOExecModeNumber_t mode);
   Status refresh(RefreshReason reason);
+  Status stepInstruction();
 
   const std::string instanceName_;
   ComponentTrace* const trace_;
-  std::vector<RegisterEntry> registers_;
+  std::deque<RegisterEntry> registers_;
   std::vector<Group> groups_;
   std::vector<DebugMemorySpace> spaces_;
   std::vector<DebugParameter> parameters_;
