@@ -1,7 +1,9 @@
 #include "bus/bus_slave.h"
 #include "peripherals/device_bench.h"
+#include "peripherals/memory/ram_device.h"
 #include "peripherals/protection/attribution_labeller.h"
 #include "peripherals/protection/exclusive_squasher.h"
+#include "peripherals/protection/memory_protection_controller.h"
 #include "peripherals/protection/security_modifier.h"
 #include "peripherals/protection/warning_memory.h"
 
@@ -131,6 +133,124 @@ TEST(WarningMemory, reportsAndAnswersOrRefuses) {
         << output;
     EXPECT_EQ(std::ranges::count(output, '\n'), 2) << output;
   }
+}
+
+/// A memory behind a controller, a master for it, and another for the controller's registers.
+struct Guarded {
+  explicit Guarded(const kt::ComponentType& type, kt::Params params = {})
+      : memory(type, params, "tqbus_s"),
+        ram(RAMDevice::type().instantiate("ram")),
+        irq(memory.port<kt::Signal>("mpc_irq")),
+        master(tq::BusMaster::type().instantiate("config")) {
+    memory.port<tq::Bus>("tqbus_m").connectTo(*ram->lookupPort("tqbus"));
+    master->lookupPort("tqbus_m")->connectTo(memory.port<tq::Bus>("config_tqbus_s"));
+    config = std::make_unique<tq::TransactionGenerator>(static_cast<tq::BusMaster&>(*master));
+    config->setPrivileged(true);
+    ram->init();
+    memory.start();
+  }
+  uint32_t get(uint64_t offset) {
+    uint32_t value = 0;
+    EXPECT_TRUE(config->read32(offset, value));
+    return value;
+  }
+  void set(uint64_t offset, uint32_t value) { EXPECT_TRUE(config->write32(offset, value)); }
+  /// What a master of this security gets: the value, or 0xE44 for an error.
+  uint32_t read(uint64_t address, bool nonSecure) {
+    memory.bus->setNonSecure(nonSecure);
+    uint32_t value = 0;
+    return memory.bus->read32(address, value) ? value : 0xE44;
+  }
+
+  DeviceBench memory;
+  std::unique_ptr<kt::WroughtComponent> ram;
+  SignalProbe irq;
+  std::unique_ptr<kt::WroughtComponent> master;
+  std::unique_ptr<tq::TransactionGenerator> config;
+};
+
+enum : uint32_t {
+  CTRL = 0x00,
+  BLK_IDX = 0x18,
+  BLK_LUT = 0x1C,
+  INT_STAT = 0x20,
+  INT_CLEAR = 0x24,
+  INT_EN = 0x28
+};
+enum : uint32_t { INT_INFO1 = 0x2C, INT_INFO2 = 0x30 };
+
+TEST(MemoryProtectionController, separatesSecureAndNonSecureBlocks) {
+  Guarded guarded(KESTR_MemoryProtectionController::type(), {{"BLK_MAX", "15"}});  // blocks of 256 bytes
+  for (uint32_t block = 0; block < 32; ++block) guarded.memory.write(block * 256, 100 + block);
+  EXPECT_EQ(guarded.read(0x100, false), 101u);
+  EXPECT_EQ(guarded.read(0x100, true), 0u) << "all blocks start secure, and refused reads give zero";
+
+  guarded.set(BLK_LUT, 0x00000002);
+  EXPECT_EQ(guarded.get(BLK_IDX), 1u) << "the index moves on";
+  EXPECT_EQ(guarded.read(0x100, true), 101u);
+  EXPECT_EQ(guarded.read(0x100, false), 0u);
+  EXPECT_EQ(guarded.read(0x200, false), 102u) << "the neighbour in the same page stays secure";
+  guarded.memory.bus->setNonSecure(false);
+  uint32_t words[2];
+  EXPECT_TRUE(guarded.memory.bus->readBurst(0x1FC, words, 2, 2));
+  EXPECT_EQ(words[1], 102u) << "an access over the border gets what it may have";
+
+  guarded.set(INT_EN, 1);
+  guarded.set(CTRL, 0x10);
+  EXPECT_EQ(guarded.read(0x104, false), 0xE44u);
+  EXPECT_EQ(guarded.read(0x204, true), 0xE44u) << "refused again, but not captured";
+  EXPECT_EQ(guarded.irq.changes, "+");
+  EXPECT_EQ(guarded.get(INT_INFO1), 0x104u);
+  EXPECT_EQ(guarded.get(INT_INFO2), 0x2FFFFu);
+  guarded.set(INT_CLEAR, 1);
+  EXPECT_EQ(guarded.irq.changes, "+-");
+
+  guarded.set(CTRL, 0x80000000);
+  guarded.set(CTRL, 0);
+  guarded.set(BLK_LUT, 0);
+  EXPECT_EQ(guarded.get(CTRL), 0x80000000u) << "locked until the next reset";
+  EXPECT_EQ(guarded.read(0x100, true), 101u);
+  guarded.config->setNonSecure(true);
+  EXPECT_FALSE(guarded.config->write32(INT_EN, 0));
+  guarded.config->setPrivileged(false);
+  uint32_t value;
+  EXPECT_FALSE(guarded.config->read32(CTRL, value));
+}
+
+TEST(MemoryProtectionController, refusesTrafficThatCannotWaitForTheGate) {
+  for (const char* response : {"0", "1"}) {
+    Guarded guarded(KESTR_MemoryProtectionController::type(), {{"GATE_RESP", response}});
+    guarded.memory.write(0, 7);
+    guarded.set(CTRL, 0x40);
+    EXPECT_EQ(guarded.get(CTRL), 0xC0u);
+    EXPECT_EQ(guarded.read(0, false), 0xE44u) << "no thread of simulated time asks here";
+    guarded.set(CTRL, 0);
+    EXPECT_EQ(guarded.read(0, false), 7u);
+  }
+}
+
+TEST(MemoryProtectionController, secondGenerationCapturesByDirection) {
+  Guarded guarded(KESTR3_MemoryProtectionController::type(), {{"IRQ_ENABLE_WR", "0"}});
+  guarded.memory.port<kt::Value>("cfg_sec_resp").setValue(1);
+  EXPECT_EQ(guarded.get(CTRL), 0x800100u);
+  EXPECT_EQ(guarded.get(INT_INFO2), 0x10000u);
+  guarded.set(INT_EN, 1);
+  guarded.memory.bus->setMasterId(0x1234FFFF);
+  guarded.memory.bus->setNonSecure(true);
+  EXPECT_FALSE(guarded.memory.bus->write32(0x10, 1));
+  EXPECT_EQ(guarded.irq.changes, "") << "refused writes don't count here";
+  EXPECT_EQ(guarded.read(0x20, true), 0xE44u);
+  EXPECT_EQ(guarded.get(INT_INFO1), 0x20u);
+  EXPECT_EQ(guarded.get(INT_INFO2), 0x80001234u);
+  EXPECT_EQ(guarded.read(0x30, true), 0xE44u);
+  EXPECT_EQ(guarded.get(INT_INFO2), 0x81001234u) << "and says that it missed one";
+  guarded.memory.device->reset(0);
+  EXPECT_EQ(guarded.get(INT_INFO2), 0x10000u);
+  EXPECT_EQ(guarded.get(INT_STAT), 1u) << "the interrupt survives a reset";
+
+  guarded.set(CTRL, 0x10040);
+  guarded.set(CTRL, 0x10040);
+  EXPECT_EQ(guarded.get(CTRL), 0xC0u) << "the gate's response can't change while the gate is requested";
 }
 
 }  // namespace

@@ -1,0 +1,208 @@
+#include "peripherals/protection/memory_protection_controller.h"
+
+#include <algorithm>
+
+#include "bus/bus_slave.h"
+
+using kt::constant;
+using kt::reads;
+using kt::writes;
+
+kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, uint32_t part) {
+  using Mpc = MemoryProtectionController;
+  type.ports.insert(type.ports.end(), {{"mpc_irq", &Mpc::mpc_irq},
+                                       kt::ownPort<tq::Bus>("config_tqbus_s"),
+                                       kt::ownPort<kt::Value_64>("idau_invalidate_region")});
+  type.children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}},
+                   {"gating_disabled_thread_event", kt::SchedulerThreadEvent::type()}};
+  type.wires = {{"config_tqbus_s", "busslave.tqbus_s"},
+                {"busslave.device", &Mpc::registers_},
+                {&Mpc::gatingDisabled_, "gating_disabled_thread_event.control"},
+                {"idau_invalidate_region", &Mpc::invalidateRegion}};
+  type.registers = {
+      {0x000, "CTRL", {reads(&Mpc::control_).read, writes(&Mpc::writeControl).write}, "CTRL"},
+      {0x010, "BLK_MAX", reads(&Mpc::BLK_MAX), "BLK_MAX"},
+      {0x014, "BLK_CFG", reads(&Mpc::blockConfig_), "BLK_CFG"},
+      {0x018, "BLK_IDX", {reads(&Mpc::index_).read, writes(&Mpc::writeIndex).write}, "BLK_IDX"},
+      {0x01C, "BLK_LUT", kt::readsWrites(&Mpc::readTable, &Mpc::writeTable), "BLK_LUT[n]"},
+      {0x020, "INT_STAT", reads(&Mpc::interruptStatus), "INT_STAT"},
+      {0x024, "INT_CLEAR", writes(&Mpc::clearInterrupt), "INT_CLEAR"},
+      {0x028, "INT_EN", {reads(&Mpc::interruptEnable_).read, writes(&Mpc::enableInterrupt).write}, "INT_EN"},
+      {0x02C, "INT_INFO1_virtual", reads(&Mpc::capturedAddress), "INT_INFO1"},
+      {0x030, "INT_INFO2_virtual", reads(&Mpc::interruptInfo), "INT_INFO2"},
+      {0x034, "INT_SET", writes(&Mpc::raiseInterrupt), "INT_SET"},
+      {0xFD0, "PIDR4", constant(0x04), "Peripheral ID 4"},
+      {0xFD4, "PIDR5", constant(0x00), "Peripheral ID 5"},
+      {0xFD8, "PIDR6", constant(0x00), "Peripheral ID 6"},
+      {0xFDC, "PIDR7", constant(0x00), "Peripheral ID 7"},
+      {0xFE0, "PIDR0", constant(part), "Peripheral ID 0"},
+      {0xFE4, "PIDR1", constant(0xB8), "Peripheral ID 1"},
+      {0xFE8, "PIDR2", constant(0x0B), "Peripheral ID 2"},
+      {0xFF0, "CIDR0", constant(0x0D), "Component ID 0"},
+      {0xFF4, "CIDR1", constant(0xF0), "Component ID 1"},
+      {0xFF8, "CIDR2", constant(0x05), "Component ID 2"},
+      {0xFFC, "CIDR3", constant(0xB1), "Component ID 3"}};
+  return Gate::describe(std::move(type));
+}
+
+void MemoryProtectionController::onInit() {
+  const uint64_t wordSpan = uint64_t{32} << (blockConfig_ + 5);
+  MemGating::configure({.blockConfig = blockConfig_, .size = (uint64_t{BLK_MAX} + 1) * wordSpan});
+}
+
+void MemoryProtectionController::onReset(int) {
+  control_ = controlAfterReset();
+  index_ = 0;
+  interruptEnable_ = 0;
+  captured_ = {};
+  clearTable();
+  forgetRoutes();
+}
+
+uint32_t MemoryProtectionController::remap(tq::RemapRequest& request) {
+  if (isDisabled() || request.attributes.isDebug()) return tq::kPass;
+  while (control_ & kGateRequest) {
+    if (refusesWhileGated() || !gatingDisabled_.wait()) return tq::kBusError;
+  }
+  const bool aimsAtSecure = request.attributes.userFlags & tq::TransactionAttributes::kTargetSecure;
+  if (request.attributes.isNonSecure() && aimsAtSecure) {
+    return answersWithError() ? tq::kBusError : tq::kReadAsZero;
+  }
+  return check(request);
+}
+
+void MemoryProtectionController::writeControl(uint32_t value) {
+  if (isLocked()) return;
+  control_ = value & writableControlBits() & ~kGateAcknowledge;
+  if (control_ & kGateRequest) control_ |= kGateAcknowledge;
+  forgetRoutes();
+  if (!(control_ & kGateRequest)) gatingDisabled_.notify();
+}
+
+void MemoryProtectionController::writeIndex(uint32_t value) {
+  if (value <= BLK_MAX) index_ = value;
+}
+
+void MemoryProtectionController::advanceIndex() {
+  if (control_ & kAutoIncrement) index_ = std::min(index_ + 1, BLK_MAX);
+}
+
+uint32_t MemoryProtectionController::readTable() {
+  const uint32_t word = tableWord(index_);
+  advanceIndex();
+  return word;
+}
+
+void MemoryProtectionController::writeTable(uint32_t value) {
+  if (isLocked()) return;
+  setTableWord(index_, value);
+  advanceIndex();
+  forgetRoutes();
+}
+
+void MemoryProtectionController::setInterrupt(bool pending) {
+  interruptPending_ = pending;
+  mpc_irq.drive(pending);
+}
+
+void MemoryProtectionController::clearInterrupt(uint32_t value) {
+  if (value & 1) setInterrupt(false);
+}
+
+void MemoryProtectionController::enableInterrupt(uint32_t value) {
+  if (!isLocked()) interruptEnable_ = value & 1;
+}
+
+void MemoryProtectionController::raiseInterrupt(uint32_t value) {
+  if (value & interruptEnable_ & 1 && !isInterruptSetLocked()) setInterrupt(true);
+}
+
+// ---- The first generation
+
+const kt::ComponentType& KESTR_MemoryProtectionController::type() {
+  using Mpc = KESTR_MemoryProtectionController;
+  static const kt::ComponentType type = describe(
+      {.name = "KESTR_MemoryProtectionController",
+       .description = "KESTR Subsystem Memory Protection Controller",
+       .parameters =
+           {{"BLK_CFG", &Mpc::blockConfig_, kt::Hex{3}, {0, 15}, "Block size configuration"},
+            {"BLK_MAX", &Mpc::BLK_MAX, kt::Hex{0xFFFF}, {1, 0x7FFFFFF}, "Maximum block index configuration"},
+            {"GATE_RESP",
+             &Mpc::GATE_RESP,
+             kt::Hex{0},
+             {0, 1},
+             "Response on data QLT when accessed during programming lock: 0 = wait, 1 = bus error"},
+            {"DISABLE_GATING", &Mpc::DISABLE_GATING, false, "Disable Memory gating logic"}},
+       .make = kt::make<Mpc>},
+      0x60);
+  return type;
+}
+
+void KESTR_MemoryProtectionController::capture(const Access& refused) {
+  if (!interruptEnable_ || interruptPending_) return;
+  captured_ = {.address = refused.address,
+               .master = refused.attributes.masterId,
+               .isNonSecure = refused.attributes.isNonSecure()};
+  setInterrupt(true);
+}
+
+uint32_t KESTR_MemoryProtectionController::interruptInfo() const {
+  // A block is refused to those that it isn't for, so its mark is the opposite of the access's security.
+  const bool hasCaptured = captured_.address || captured_.master || captured_.isNonSecure;
+  const bool isMarked = hasCaptured && !captured_.isNonSecure;
+  return (captured_.master & 0xFFFF) | uint32_t{captured_.isNonSecure} << 16 | uint32_t{isMarked} << 17;
+}
+
+// ---- The second generation
+
+const kt::ComponentType& KESTR3_MemoryProtectionController::type() {
+  using Mpc = KESTR3_MemoryProtectionController;
+  static const kt::ComponentType type = describe(
+      {.name = "KESTR3_MemoryProtectionController",
+       .description = "KESTR Subsystem LMO-820 Memory Protection Controller",
+       .parameters =
+           {{"BLK_SIZE", &Mpc::blockConfig_, kt::Hex{3}, {3, 15}, "Block size configuration"},
+            {"BLK_MAX", &Mpc::BLK_MAX, kt::Hex{0xFFFF}, {1, 0x7FFFFFF}, "Maximum block index configuration"},
+            {"GATE_PRESENT", &Mpc::GATE_PRESENT, true, "Memory gating logic present/not"},
+            {"IRQ_ENABLE_RD", &Mpc::IRQ_ENABLE_RD, true, "Interrupt enable read"},
+            {"IRQ_ENABLE_WR", &Mpc::IRQ_ENABLE_WR, true, "Interrupt enable write"}},
+       .ports = {{"cfg_sec_resp", &Mpc::cfg_sec_resp}, {"cfg_init_value", &Mpc::cfg_init_value}},
+       .make = kt::make<Mpc>},
+      0x65);
+  return type;
+}
+
+KESTR3_MemoryProtectionController::KESTR3_MemoryProtectionController(const kt::Creation& creation)
+    : MemoryProtectionController(creation) {
+  cfg_sec_resp.setValue.addBinding([this](uint32_t value) {
+    securityResponse_ = value;
+    forgetRoutes();
+  });
+  cfg_sec_resp.getValue.addBinding([this] { return securityResponse_; });
+  cfg_init_value.setValue.addBinding([this](uint32_t value) { initValue_ = value; });
+  cfg_init_value.getValue.addBinding([this] { return initValue_; });
+}
+
+uint32_t KESTR3_MemoryProtectionController::writableControlBits() const {
+  if (!GATE_PRESENT) return kLock | kAutoIncrement;
+  // The answer to gated accesses can't change while the gate is requested.
+  return kLock | kAutoIncrement | kGateRequest | (control_ & kGateRequest ? 0 : kGateResponse);
+}
+
+void KESTR3_MemoryProtectionController::capture(const Access& refused) {
+  captured_.isRead = refused.isRead;
+  if (!(refused.isRead ? IRQ_ENABLE_RD : IRQ_ENABLE_WR)) return;
+  if (interruptPending_) {
+    captured_.hasOverflown = true;
+    return;
+  }
+  captured_.address = refused.address;
+  captured_.master = refused.attributes.masterId;
+  captured_.isNonSecure = refused.attributes.isNonSecure();
+  if (interruptEnable_) setInterrupt(true);
+}
+
+uint32_t KESTR3_MemoryProtectionController::interruptInfo() const {
+  return captured_.master >> 16 | uint32_t{!captured_.isRead} << 16 | uint32_t{captured_.hasOverflown} << 24 |
+         uint32_t{captured_.isNonSecure} << 31;
+}
