@@ -62,7 +62,8 @@ std::string below(const std::string& path, const std::string& name) {
 }  // namespace
 
 ParameterValue::ParameterValue(Hex value)
-    : number(value.number), text(formatText("0x%llX", static_cast<unsigned long long>(value.number))) {}
+    : number(value.number),
+      text(formatText("0x%0*llX", value.digits, static_cast<unsigned long long>(value.number))) {}
 
 uint32_t ParameterInfo::id() const { return parameterId(name); }
 

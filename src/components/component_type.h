@@ -106,9 +106,10 @@ class WroughtComponent : public Component {
 
 // ---- Parameters
 
-/// A number whose text is hexadecimal in listings.
+/// A number whose text is hexadecimal in listings, with at least so many digits.
 struct Hex {
   int64_t number;
+  int digits = 1;
 };
 
 /// The value of a parameter, as a number and as the text that listings show.

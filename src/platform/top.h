@@ -1,11 +1,15 @@
-// The root of the simulated platform.
+// The whole platform: the processor, the board around it, the attribution unit and the clocks.
 #pragma once
 
 #include "components/component_type.h"
 
-namespace platform {
+class Platform final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
 
-/// The component type ZEP_KALU2_Ombra_DRX_710.
-const kt::ComponentType& topType();
-
-}  // namespace platform
+ private:
+  bool NSC_CFG_0;
+  bool NSC_CFG_1;
+  uint32_t ref_clk_frequency;
+};

@@ -1,0 +1,52 @@
+#include "platform/processor_model.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+#include "framework/dynamic_library.h"
+#include "framework/numbers.h"
+#include "framework/text.h"
+#include "framework/version.h"
+
+namespace {
+
+constexpr const char* kLibrary = "zurnrqmodel.so";
+
+/// Loaded once and never released: components of the model live as long as the process.
+const kt::DynamicLibrary& modelLibrary() {
+  static const kt::DynamicLibrary library = [] {
+    std::string errors;
+    auto loaded =
+        kt::DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&processorModel), kLibrary, errors);
+    if (!loaded) throw std::runtime_error(errors);
+    return loaded;
+  }();
+  return library;
+}
+
+void checkVersion(const kt::DynamicLibrary& library) {
+  auto* getVersion = library.getSymbol<GetModelVersion>("getRQModelVersion");
+  if (!getVersion) throw std::runtime_error("Couldn't find RQModel version function in DLL.\n");
+  int32_t major = 0, minor = 0, build = 0;
+  getVersion(&major, &minor, &build);
+  const std::string found = kt::formatText("%d.%d.%d", major, minor, build);
+  const char* disabled = std::getenv("QUARNEL_DISABLE_VERSIONCHECK");
+  if (found != kt::kProductVersion && !(disabled && kt::stringToBool(disabled))) {
+    throw std::runtime_error(std::string("Version mismatch between model and core. Expected: ") + kt::kProductVersion +
+                             " found: " + found + "\n");
+  }
+}
+
+}  // namespace
+
+const kt::ComponentType& processorModel(const std::string& name) {
+  const kt::DynamicLibrary& library = modelLibrary();
+  checkVersion(library);
+  auto* makeFactory = library.getSymbol<MakeProcessorFactory>("makeCpuFactory");
+  if (!makeFactory) throw std::runtime_error("Couldn't find RQModel core factory function in DLL.\n");
+  const kt::ComponentType* type = nullptr;
+  std::string error;
+  if (makeFactory(name.c_str(), &type, error) != 0) throw std::runtime_error(error);
+  if (!type) throw std::runtime_error("Couldn't instantiate factory from DLL.\n");
+  return *type;
+}
