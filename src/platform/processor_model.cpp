@@ -16,8 +16,8 @@ constexpr const char* kLibrary = "zurnrqmodel.so";
 const kt::DynamicLibrary& modelLibrary() {
   static const kt::DynamicLibrary library = [] {
     std::string errors;
-    auto loaded =
-        kt::DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&processorModel), kLibrary, errors);
+    auto loaded = kt::DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&processorModel),
+                                                       kLibrary, errors);
     if (!loaded) throw std::runtime_error(errors);
     return loaded;
   }();
@@ -32,8 +32,8 @@ void checkVersion(const kt::DynamicLibrary& library) {
   const std::string found = kt::formatText("%d.%d.%d", major, minor, build);
   const char* disabled = std::getenv("QUARNEL_DISABLE_VERSIONCHECK");
   if (found != kt::kProductVersion && !(disabled && kt::stringToBool(disabled))) {
-    throw std::runtime_error(std::string("Version mismatch between model and core. Expected: ") + kt::kProductVersion +
-                             " found: " + found + "\n");
+    throw std::runtime_error(std::string("Version mismatch between model and core. Expected: ") +
+                             kt::kProductVersion + " found: " + found + "\n");
   }
 }
 

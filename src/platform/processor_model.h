@@ -6,8 +6,8 @@
 
 #include "components/component_type.h"
 
-/// The component type of a processor model. Throws a std::runtime_error when the library is missing, is of another
-/// version or has no such model.
+/// The component type of a processor model. Throws a std::runtime_error when the library is missing, is of
+/// another version or has no such model.
 const kt::ComponentType& processorModel(const std::string& name);
 
 /// What the library exports.

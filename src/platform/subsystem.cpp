@@ -17,8 +17,8 @@ std::vector<kt::Parameter> parameters() {
   auto disables = [&](std::string bus, int number, uint32_t Subsystem::*member) {
     const std::string digit = std::to_string(number);
     return kt::Parameter(bus + "PPCEXP_DIS" + digit, member, Hex{0, 4}, sixteenBits,
-                         "Disables support for individual bits on the " + bus + "NSPPCEXP" + digit + " and " + bus +
-                             "PPPCEXP" + digit + " buses");
+                         "Disables support for individual bits on the " + bus + "NSPPCEXP" + digit + " and " +
+                             bus + "PPPCEXP" + digit + " buses");
   };
   return {
       {"kestr3_systemcontrol.cpu0wait", &Subsystem::cpu0wait, false, "Whether to hold cpu0 in reset at boot"},
@@ -26,10 +26,15 @@ std::vector<kt::Parameter> parameters() {
       {"NSC_CFG_1", &Subsystem::NSC_CFG_1, false, "Whether 0x30000000..0x3FFFFFFF is non-secure-callable"},
       {"DISABLE_GATING", &Subsystem::DISABLE_GATING, true, "Disable Memory gating logic"},
       {"HAS_CRYPTO", &Subsystem::HAS_CRYPTO, false, "Ferrovault Included. 0:No, 1: Yes"},
-      {"HAS_NSS", &Subsystem::HAS_NSS, false, "Norlith XPL-745 based Debug infrastructure Included. 0:No, 1: Yes"},
+      {"HAS_NSS", &Subsystem::HAS_NSS, false,
+       "Norlith XPL-745 based Debug infrastructure Included. 0:No, 1: Yes"},
       {"NUMCPU", &Subsystem::NUMCPU, 1, {1, 4}, "Number of Pexim-M CPU cores in the subsystem"},
       {"NUMVMBANK", &Subsystem::NUMVMBANK, 2, {0, 4}, "Number of Volatile Memory Banks"},
-      {"VM_BANK_SIZE", &Subsystem::VM_BANK_SIZE, 256, {8, 16384}, "Volatile Memory Bank Size in KiloBytes, where the size of each bank is equal to 2^VM_ADDR_WIDTH"},
+      {"VM_BANK_SIZE",
+       &Subsystem::VM_BANK_SIZE,
+       256,
+       {8, 16384},
+       "Volatile Memory Bank Size in KiloBytes, where the size of each bank is equal to 2^VM_ADDR_WIDTH"},
       disables("QRM", 0, &Subsystem::QRMPPCEXP_DIS0),
       disables("QRM", 1, &Subsystem::QRMPPCEXP_DIS1),
       disables("QRM", 2, &Subsystem::QRMPPCEXP_DIS2),
@@ -110,7 +115,8 @@ Settings power(PowerModes modes, kt::Setting startsOn, Settings further = {}) {
 /// In the order in which they are created, configured and reset.
 std::vector<kt::Child> children() {
   const Settings guardsInternalMemory{
-      unlessGiven("BLK_SIZE", 7, {{3, 15}}), unlessGiven("BLK_MAX", 1, {{1, 134217727}}),
+      unlessGiven("BLK_SIZE", 7, {{3, 15}}),
+      unlessGiven("BLK_MAX", 1, {{1, 134217727}}),
       {"GATE_PRESENT", [](const Subsystem& subsystem) { return !subsystem.DISABLE_GATING; }}};
   const Settings followsGating{{"DISABLE_GATING", &Subsystem::DISABLE_GATING}};
   const Settings alwaysEnabled{{"enabled", true}};
@@ -182,7 +188,9 @@ std::vector<kt::Child> children() {
         unlessGiven("CPU0_HAS_TCM", false)}},
       {"kestr3_systemcontrol",
        KESTR3_SystemControl::type(),
-       {{"NUMCPU", &Subsystem::NUMCPU}, {"NUMVMBANK", &Subsystem::NUMVMBANK}, {"cpu0wait", &Subsystem::cpu0wait}}},
+       {{"NUMCPU", &Subsystem::NUMCPU},
+        {"NUMVMBANK", &Subsystem::NUMVMBANK},
+        {"cpu0wait", &Subsystem::cpu0wait}}},
       {"kestr3_cpuidentity", KESTR_CPUIdentity::type(), {{"platform_type", 4}}},
       {"idau_labeller", LabellerIdauSecurity::type()},
       {"kestr3_internal_sram0", RAMDevice::type(), wrapsAtAlias},

@@ -1,5 +1,5 @@
-// The embedded subsystem: internal memories, timers, watchdogs, power units and security controllers around the
-// processor. Its own address map decides where the processor's main bus leads.
+// The embedded subsystem: internal memories, timers, watchdogs, power units and security controllers around
+// the processor. Its own address map decides where the processor's main bus leads.
 #pragma once
 
 #include "components/component_type.h"

@@ -8,8 +8,8 @@
 
 namespace {
 
-/// How the address space is divided between the secure and the non-secure world. Two regions may be made callable
-/// from the non-secure one by the platform's parameters.
+/// How the address space is divided between the secure and the non-secure world. Two regions may be made
+/// callable from the non-secure one by the platform's parameters.
 std::vector<kt::Setting> attributionRegions(kt::Setting enableRegion1, kt::Setting enableRegion3) {
   struct Region {
     uint32_t first;
@@ -38,8 +38,8 @@ std::vector<kt::Setting> attributionRegions(kt::Setting enableRegion1, kt::Setti
       {0xF0000000, 0xF00FFFFF, true, false, true},
       {0xF0100000, 0xFFFFFFFF, false},
   };
-  std::vector<kt::Setting> settings{kt::unlessGiven("NUM_IDAU_REGION", std::size(regions)), std::move(enableRegion1),
-                                    std::move(enableRegion3)};
+  std::vector<kt::Setting> settings{kt::unlessGiven("NUM_IDAU_REGION", std::size(regions)),
+                                    std::move(enableRegion1), std::move(enableRegion3)};
   for (size_t i = 0; i < std::size(regions); ++i) {
     const Region& region = regions[i];
     const std::string name = "IDAU_REGION" + std::to_string(i);
@@ -63,7 +63,10 @@ const kt::ComponentType& Platform::type() {
                       "Whether 0x10000000..0x1FFFFFFF is non-secure-callable"},
                      {"NSC_CFG_1", &Platform::NSC_CFG_1, false,
                       "Whether 0x30000000..0x3FFFFFFF is non-secure-callable"},
-                     {"ref_clk_frequency", &Platform::ref_clk_frequency, 25000000, {25000000, 1000000000},
+                     {"ref_clk_frequency",
+                      &Platform::ref_clk_frequency,
+                      25000000,
+                      {25000000, 1000000000},
                       "Reference clock frequency in Hz: default 25MHz"}},
       .children =
           {{"cpu0",
@@ -83,10 +86,11 @@ const kt::ComponentType& Platform::type() {
                          "Secure vector-table offset at reset"),
              unlessGiven("INITNSVTOR", kt::Hex{0, 8}, {{0, 0xFFFFFF80}},
                          "Non-Secure vector-table offset at reset"),
-             unlessGiven("MVE", 2, {{0, 3}},
-                         "Set whether the model has MVE support. If FPU = 0: 0=MVE not included, 1=Integer subset of "
-                         "MVE included. If FPU = 1: 0=MVE not included, 1=Integer subset of MVE included, 2=Integer "
-                         "and half and single precision floating point MVE included")}},
+             unlessGiven(
+                 "MVE", 2, {{0, 3}},
+                 "Set whether the model has MVE support. If FPU = 0: 0=MVE not included, 1=Integer subset of "
+                 "MVE included. If FPU = 1: 0=MVE not included, 1=Integer subset of MVE included, 2=Integer "
+                 "and half and single precision floating point MVE included")}},
            {"zep_kalu2_board",
             Board::type(),
             {{"cpu_name", "Pexim-K7"},

@@ -44,6 +44,9 @@ class RegisterBank final : public Device {
   /// With a table of its own, which must outlive the bank, for a device that has several banks.
   RegisterBank(kt::WroughtComponent& device, RegisterRules rules, std::span<const kt::Register> registers);
 
+  /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
+  const TransactionAttributes& accessAttributes() const { return *attributes_; }
+
  private:
   void add(std::span<const kt::Register> registers, Range offsets = Range::all());
   Tx_Result readRegister(const ReadTransaction& transaction);
@@ -58,6 +61,8 @@ class RegisterBank final : public Device {
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
   std::vector<const kt::Register*> byWord_;
+  const TransactionAttributes* attributes_ = &kNobody;
+  static constexpr TransactionAttributes kNobody{};
 };
 
 }  // namespace tq
