@@ -4,6 +4,8 @@
 #include "bus/interconnect/exclusive_monitor.h"
 #include "clocks/clock_divider.h"
 #include "host/terminal/telnet_terminal.h"
+#include "peripherals/placeholders.h"
+#include "peripherals/subsystem/signal_router.h"
 #include "platform/subsystem.h"
 
 namespace {
@@ -121,22 +123,22 @@ std::vector<kt::PortRow> ports() {
 /// In the order in which they are created, configured and reset.
 std::vector<kt::Child> children() {
   return {
-      {"kalu2_audio", KALU2_Audio::type()},
-      {"touchscreen_interface", KALU2_TouchScreen::type()},
+      {"kalu2_audio", placeholder::type("KALU2_Audio")},
+      {"touchscreen_interface", placeholder::type("KALU2_TouchScreen")},
       {"clock50Hz", kt::ClockDivider::type(), {{"mul", 50}}},
       {"clockdivider", kt::ClockDivider::type(), {{"mul", 25000000}}},
-      {"qs417_ssp_kalu2", QS417_SSP_KALU2::type()},
+      {"qs417_ssp_kalu2", placeholder::type("QS417_SSP_KALU2")},
       {"UART2", TALAX_UART::type()},
       {"UART1", TALAX_UART::type()},
-      {"kalu2_visualisation", KALU2_Visualisation::type(), {{"cpu_name", &Board::cpu_name}}},
-      {"kalu2_lcd", KALU2_LCD::type()},
-      {"fpga_sysctrl", FPGA_SysCtrl::type()},
+      {"kalu2_visualisation", placeholder::type("KALU2_Visualisation"), {{"cpu_name", &Board::cpu_name}}},
+      {"kalu2_lcd", placeholder::type("KALU2_LCD")},
+      {"fpga_sysctrl", placeholder::type("FPGA_SysCtrl")},
       {"telnetterminal0", TelnetTerminal::type()},
       {"telnetterminal1", TelnetTerminal::type()},
       {"telnetterminal2", TelnetTerminal::type()},
       {"PSRAM_J3", RAMDevice::type()},
       {"UART0", TALAX_UART::type()},
-      {"kalu2_timer1", TALAX_Timer::type()},
+      {"kalu2_timer1", placeholder::type("TALAX_Timer")},
       {"VGA_interface",
        KALU2_VGA::type(),
        {{"SCC_ID.AN", &Board::SCC_ID_AN},
@@ -145,9 +147,9 @@ std::vector<kt::Child> children() {
       {"talax_sysctrl", TALAX_SysCtrl::type()},
       {"GPIO1", TALAX_GPIO::type()},
       {"talax_watchdog", TALAX_Watchdog::type()},
-      {"kalu2_timer0", TALAX_Timer::type()},
+      {"kalu2_timer0", placeholder::type("TALAX_Timer")},
       {"GPIO0", TALAX_GPIO::type()},
-      {"kalu2_talax_dualtimer", TALAX_DualTimer::type()},
+      {"kalu2_talax_dualtimer", placeholder::type("TALAX_DualTimer")},
       {"PSRAM", RAMDevice::type()},
       {"ssram2", RAMDevice::type()},
       {"ssram1", RAMDevice::type()},
@@ -164,8 +166,8 @@ std::vector<kt::Child> children() {
        {{"warning", "Attempted to access unmapped peripheral address, Read As Zero and Write Ignored."},
         {"warn_on_reads", true},
         {"warn_on_writes", true}}},
-      {"smsc_91c111", SMSC_91C111::type()},
-      {"hostbridge", HostBridgeComponent::type()},
+      {"smsc_91c111", placeholder::type("SMSC_91C111")},
+      {"hostbridge", placeholder::type("HostBridgeComponent")},
       {"kalu2_peripherals", tq::BusDecoder::type()},
       {"kestr3_peripherals_expansion1", tq::BusDecoder::type()},
       {"GPIO2", TALAX_GPIO::type()},
@@ -233,10 +235,10 @@ std::vector<kt::Child> children() {
       {"dma1_idau_labeller", LabellerIdauSecurity::type()},
       {"dma2_idau_labeller", LabellerIdauSecurity::type()},
       {"dma3_idau_labeller", LabellerIdauSecurity::type()},
-      {"dma0", QD903_DMAC::type()},
-      {"dma1", QD903_DMAC::type()},
-      {"dma2", QD903_DMAC::type()},
-      {"dma3", QD903_DMAC::type()},
+      {"dma0", placeholder::type("QD903_DMAC")},
+      {"dma1", placeholder::type("QD903_DMAC")},
+      {"dma2", placeholder::type("QD903_DMAC")},
+      {"dma3", placeholder::type("QD903_DMAC")},
       {"platform_bus_switch", TQBusRouter::type()},
       {"config_switch_dma0", TQBusRouter::type()},
       {"config_switch_dma1", TQBusRouter::type()},

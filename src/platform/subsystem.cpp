@@ -4,6 +4,11 @@
 #include "bus/interconnect/exclusive_monitor.h"
 #include "bus/ports.h"
 #include "clocks/clock_divider.h"
+#include "peripherals/placeholders.h"
+#include "peripherals/subsystem/access_control_gate.h"
+#include "peripherals/subsystem/signal_router.h"
+#include "peripherals/subsystem/system_control.h"
+#include "peripherals/subsystem/system_info.h"
 
 namespace {
 
@@ -125,15 +130,17 @@ std::vector<kt::Child> children() {
   const Settings matchesWidth{{"match_access_width", true}};
   const Settings withoutControlFrame{unlessGiven("bypass_ctlbase", true)};
   return {
-      {"refcounter", MemoryMappedCounterModule::type(), {unlessGiven("non_arch_start_at_default", true)}},
-      {"timer0", MemoryMappedGenericTimer::type(), withoutControlFrame},
-      {"timer1", MemoryMappedGenericTimer::type(), withoutControlFrame},
-      {"timer2", MemoryMappedGenericTimer::type(), withoutControlFrame},
+      {"refcounter",
+       placeholder::type("MemoryMappedCounterModule"),
+       {unlessGiven("non_arch_start_at_default", true)}},
+      {"timer0", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
+      {"timer1", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
+      {"timer2", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
       {"timer3",
-       MemoryMappedGenericTimer::type(),
+       placeholder::type("MemoryMappedGenericTimer"),
        {{"frame_security", "S"}, unlessGiven("bypass_ctlbase", true)}},
-      {"nonsecure_watchdog", MemoryMappedGenericWatchdog::type(), {{"NONSECURE", true}}},
-      {"secure_watchdog", MemoryMappedGenericWatchdog::type(), {{"NONSECURE", false}}},
+      {"nonsecure_watchdog", placeholder::type("MemoryMappedGenericWatchdog"), {{"NONSECURE", true}}},
+      {"secure_watchdog", placeholder::type("MemoryMappedGenericWatchdog"), {{"NONSECURE", false}}},
       {"clockdivider", kt::ClockDivider::type(), {{"mul", 100000000}}},
       {"clock32kHz", kt::ClockDivider::type(), {{"mul", 32000}}},
       {"secure_control_register_block",
@@ -154,16 +161,16 @@ std::vector<kt::Child> children() {
       {"mpc_kestr3_internal_sram1", KESTR3_MemoryProtectionController::type(), guardsInternalMemory},
       {"qrm_ppc_kestr3_subsystem0", KESTR_PeripheralProtectionController::type(), followsGating},
       {"qrm_ppc_kestr3_subsystem1", KESTR_PeripheralProtectionController::type(), followsGating},
-      {"s32k_timer", TALAX_Timer::type()},
+      {"s32k_timer", placeholder::type("TALAX_Timer")},
       {"s32k_watchdog", TALAX_Watchdog::type()},
-      {"pdcm", KESTR_PowerDependencyControlMatrix::type(), {{"ppu_version", 1}}},
+      {"pdcm", placeholder::type("KESTR_PowerDependencyControlMatrix"), {{"ppu_version", 1}}},
       {"acg_sram0", KESTR_AccessControlGate::type(), alwaysEnabled},
       {"acg_sram1", KESTR_AccessControlGate::type(), alwaysEnabled},
       {"acg_cpu0", KESTR_AccessControlGate::type(), alwaysEnabled},
-      {"sys_ppu", PPUv1::type(),
+      {"sys_ppu", placeholder::type("PPUv1"),
        power({.fullRetention = 2}, {"default_power_state_on", true},
              {{"default_pwr_dyn_en", true}, {"op_active_cfg", 1}, {"num_opmode_cfg", 2}})},
-      {"cpu0core_ppu", PPUv1::type(),
+      {"cpu0core_ppu", placeholder::type("PPUv1"),
        power({.deviceChannels = 0,
               .functionalRetention = 2,
               .fullRetention = 2,
@@ -175,9 +182,10 @@ std::vector<kt::Child> children() {
               {"op_active_cfg", 1},
               {"num_opmode_cfg", 3},
               {"use_active_signal", true}})},
-      {"crypto_ppu", PPUv1::type(), power({}, {"default_power_state_on", false})},
-      {"mgmt_ppu", PPUv1::type(), power({}, {"default_power_state_on", false})},
-      {"dbg_ppu", PPUv1::type(), power({}, {"default_power_state_on", true}, {{"default_pwr_dyn_en", true}})},
+      {"crypto_ppu", placeholder::type("PPUv1"), power({}, {"default_power_state_on", false})},
+      {"mgmt_ppu", placeholder::type("PPUv1"), power({}, {"default_power_state_on", false})},
+      {"dbg_ppu", placeholder::type("PPUv1"),
+       power({}, {"default_power_state_on", true}, {{"default_pwr_dyn_en", true}})},
       {"kestr3_systeminfo",
        KESTR3_SystemInfo::type(),
        {{"NUMCPU", &Subsystem::NUMCPU},

@@ -1,4 +1,4 @@
-#include "peripherals/system_control/access_control_gate.h"
+#include "peripherals/subsystem/access_control_gate.h"
 
 const kt::ComponentType& KESTR_AccessControlGate::type() {
   using Self = KESTR_AccessControlGate;

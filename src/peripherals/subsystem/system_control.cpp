@@ -1,4 +1,4 @@
-#include "peripherals/system_control/system_control.h"
+#include "peripherals/subsystem/system_control.h"
 
 #include "bus/bus_slave.h"
 #include "bus/masters/bus_master.h"

@@ -1,4 +1,4 @@
-#include "peripherals/system_control/signal_router.h"
+#include "peripherals/subsystem/signal_router.h"
 
 namespace {
 

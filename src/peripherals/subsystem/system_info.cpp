@@ -1,4 +1,4 @@
-#include "peripherals/system_control/system_info.h"
+#include "peripherals/subsystem/system_info.h"
 
 #include <bit>
 

@@ -1,0 +1,107 @@
+#include "peripherals/placeholders.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "bus/bus_slave.h"
+#include "bus/device/register_bank.h"
+#include "framework/protocols.h"
+#include "peripherals/protocols.h"
+
+namespace placeholder {
+
+namespace {
+
+using kt::ClockSignal;
+using kt::ComponentType;
+using kt::ownPort;
+using kt::Signal;
+using Bus = tq::Bus;
+
+class Silent final : public kt::WroughtComponent {
+ public:
+  using WroughtComponent::WroughtComponent;
+  tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+};
+
+/// Every bus port gets a slave of its own; all of them lead to the one silent device.
+ComponentType describe(const char* name, std::vector<std::string> busPorts, std::vector<kt::PortRow> ports) {
+  ComponentType type{.name = name, .ports = std::move(ports), .make = kt::make<Silent>};
+  for (const std::string& port : busPorts) {
+    const std::string slave = busPorts.size() == 1 ? "busslave" : "busslave_" + port;
+    type.ports.push_back(ownPort<tq::Bus>(port));
+    type.children.push_back({slave, tq::BusSlave::type(), {{"size", 0x1000}}});
+    type.wires.push_back({port, slave + ".tqbus_s"});
+    type.wires.push_back({slave + ".device", &Silent::device});
+  }
+  return type;
+}
+
+}  // namespace
+
+const std::vector<ComponentType>& all() {
+  using Dma = QD903_DMAC_DmaPortProtocol;
+  static const std::vector<ComponentType> types{
+      describe("KALU2_Audio", {"tqbus"}, {}),
+      describe("KALU2_TouchScreen", {"tqbus"},
+               {ownPort<kt::ValueState>("TouchX"), ownPort<kt::ValueState>("TouchY"),
+                ownPort<kt::ValueState>("TouchPenDown")}),
+      describe("QS417_SSP_KALU2", {"tqbus"},
+               {ownPort<Signal>("intr"), ownPort<kt::Value>("txd"), ownPort<kt::Value>("rxd"),
+                ownPort<ClockSignal>("clkin"), ownPort<ClockSignal>("clk"), ownPort<ClockSignal>("clkout"),
+                ownPort<Dma>("rx_dma_port"), ownPort<Dma>("tx_dma_port")}),
+      describe(
+          "KALU2_LCD", {},
+          {ownPort<Dma>("lcd_dma"), ownPort<kt::Value>("rxData"), ownPort<Signal>("LCD_CS"),
+           ownPort<Signal>("LCD_RESET"), ownPort<kt::Value>("txData"), ownPort<kt::ValueState_64>("LCD")}),
+      describe("KALU2_Visualisation", {},
+               {ownPort<ClockSignal>("clock_50Hz"), ownPort<kt::ValueState>("LEDS"),
+                ownPort<kt::ValueState>("DIP_switches"), ownPort<tq::Device>("VGA_RAM"),
+                ownPort<kt::ValueState>("FPGA_user_Buttons"), ownPort<kt::Value>("FPGA_LED"),
+                ownPort<kt::ValueState_64>("LCD"), ownPort<kt::InstructionCount>("ticks"),
+                ownPort<kt::ValueState>("TouchX"), ownPort<kt::ValueState>("TouchY"),
+                ownPort<kt::ValueState>("TouchPenDown")}),
+      describe(
+          "FPGA_SysCtrl", {"tqBus"},
+          {ownPort<ClockSignal>("clock"), ownPort<kt::Value>("FPGA_LED"),
+           ownPort<kt::ValueState>("FPGA_BUTTON"), ownPort<Signal>("LCD_CS"), ownPort<Signal>("LCD_RESET")}),
+      describe("TALAX_Timer", {"tqbus"}, {ownPort<Signal>("irq_out"), ownPort<ClockSignal>("clock")}),
+      describe("TALAX_DualTimer", {"tqbus"},
+               {ownPort<Signal>("irq_out0"), ownPort<Signal>("irq_out1"), ownPort<ClockSignal>("clock"),
+                ownPort<kt::ClockRateControl>("timer_en", 2)}),
+      describe("SMSC_91C111", {"tqbus"},
+               {ownPort<ClockSignal>("clock"), ownPort<Signal>("intr"), ownPort<kt::VirtualEthernet>("eth"),
+                ownPort<kt::ValueState_64>("state")}),
+      describe("HostBridgeComponent", {},
+               {ownPort<kt::VirtualEthernet>("eth"), ownPort<kt::ValueState_64>("state")}),
+      describe("QD903_DMAC", {"tqbus_s"},
+               {ownPort<ClockSignal>("clk_in"), ownPort<Signal>("reset_in"), ownPort<tq::Bus>("tqbus0_m"),
+                ownPort<tq::Bus>("tqbus1_m"), ownPort<Signal>("interr"), ownPort<Signal>("intr"),
+                ownPort<Signal>("inttc"), ownPort<Dma>("dma_port", 16)}),
+      describe("MemoryMappedCounterModule", {"tqbus_control_s", "tqbus_read_s"},
+               {ownPort<ClockSignal>("clk_in"), ownPort<kt::CounterInterface>("cntvalueb"),
+                ownPort<Signal>("counter_reset")}),
+      describe("MemoryMappedGenericTimer", {"tqbus_ctlbase_s", "tqbus_base_s[0]"},
+               {ownPort<Signal>("cntpsirq", 8), ownPort<Signal>("timer_reset"),
+                ownPort<kt::CounterInterface>("cntvalueb")}),
+      describe("MemoryMappedGenericWatchdog", {"ctl_tqbus_s", "ref_tqbus_s"},
+               {ownPort<Signal>("WS0"), ownPort<Signal>("WS1"), ownPort<Signal>("reset_in"),
+                ownPort<kt::CounterInterface>("cntvalueb")}),
+      describe("KESTR_PowerDependencyControlMatrix", {"tqbus_s"},
+               {ownPort<kt::Value>("pd_sys_hwstate"), ownPort<kt::Value>("pd_cpu0core_hwstate"),
+                ownPort<kt::Value>("pd_cc_hwstate"), ownPort<Signal>("pd_sys_powerrequest"),
+                ownPort<Signal>("pd_cpu0core_powerrequest")}),
+      describe("PPUv1", {"tqbus_s"},
+               {ownPort<Signal>("wakerequest"), ownPort<Signal>("irq"), ownPort<Signal>("powerdown"),
+                ownPort<kt::Value>("ppuhwstat"), ownPort<kt::PChannel>("devpactive")}),
+  };
+  return types;
+}
+
+const ComponentType& type(std::string_view name) {
+  const auto found = std::ranges::find(all(), name, &ComponentType::name);
+  if (found == all().end()) throw std::runtime_error("there is no placeholder \"" + std::string(name) + "\"");
+  return *found;
+}
+
+}  // namespace placeholder

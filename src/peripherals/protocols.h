@@ -1,0 +1,30 @@
+// Port protocols between the board's devices.
+#pragma once
+
+#include <cstdint>
+
+#include "framework/port.h"
+
+/// A peripheral asks a DMA controller for a transfer, and hears of its end.
+struct QD903_DMAC_DmaPortProtocol : kt::Port {
+  QD903_DMAC_DmaPortProtocol() {
+    request.addDefaultBinding([](uint32_t) {});
+    response.addDefaultBinding([](uint32_t) {});
+  }
+  kt::SlaveConnector<void(uint32_t)> request{this, "request"};
+  kt::MasterConnector<void(uint32_t)> response{this, "response"};
+};
+
+namespace kt {
+
+/// Timers and watchdogs share one counter: they ask it to tell them when it has reached a count.
+struct CounterInterface : Port {
+  MasterConnector<uint64_t()> getCounterValue{this, "getCounterValue"};
+  MasterConnector<void(uint64_t count)> requestSignalUpdate{this, "requestSignalUpdate"};
+  SlaveConnector<void()> signalUpdate{this, "signalUpdate"};
+  SlaveConnector<void(bool)> setEnabled{this, "setEnabled"};
+  MasterConnector<void(uint64_t count)> requestEventUpdate{this, "requestEventUpdate"};
+  SlaveConnector<void()> eventUpdate{this, "eventUpdate"};
+};
+
+}  // namespace kt
