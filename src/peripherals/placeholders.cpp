@@ -54,13 +54,6 @@ const std::vector<ComponentType>& all() {
           "KALU2_LCD", {},
           {ownPort<Dma>("lcd_dma"), ownPort<kt::Value>("rxData"), ownPort<Signal>("LCD_CS"),
            ownPort<Signal>("LCD_RESET"), ownPort<kt::Value>("txData"), ownPort<kt::ValueState_64>("LCD")}),
-      describe("KALU2_Visualisation", {},
-               {ownPort<ClockSignal>("clock_50Hz"), ownPort<kt::ValueState>("LEDS"),
-                ownPort<kt::ValueState>("DIP_switches"), ownPort<tq::Device>("VGA_RAM"),
-                ownPort<kt::ValueState>("FPGA_user_Buttons"), ownPort<kt::Value>("FPGA_LED"),
-                ownPort<kt::ValueState_64>("LCD"), ownPort<kt::InstructionCount>("ticks"),
-                ownPort<kt::ValueState>("TouchX"), ownPort<kt::ValueState>("TouchY"),
-                ownPort<kt::ValueState>("TouchPenDown")}),
       describe(
           "FPGA_SysCtrl", {"tqBus"},
           {ownPort<ClockSignal>("clock"), ownPort<kt::Value>("FPGA_LED"),

@@ -4,8 +4,19 @@
 #include "bus/interconnect/exclusive_monitor.h"
 #include "clocks/clock_divider.h"
 #include "host/terminal/telnet_terminal.h"
+#include "host/visualisation/kalu2_visualisation.h"
+#include "peripherals/gpio/gpio_connection_test.h"
+#include "peripherals/gpio/talax_gpio.h"
+#include "peripherals/memory/ram_device.h"
 #include "peripherals/placeholders.h"
+#include "peripherals/protection/peripheral_protection_controller.h"
+#include "peripherals/router/tq_bus_router.h"
+#include "peripherals/signals/or_gate.h"
 #include "peripherals/subsystem/signal_router.h"
+#include "peripherals/system_control/talax_sysctrl.h"
+#include "peripherals/uart/talax_uart.h"
+#include "peripherals/vga/kalu2_vga.h"
+#include "peripherals/watchdog/talax_watchdog.h"
 #include "platform/subsystem.h"
 
 namespace {
@@ -130,7 +141,7 @@ std::vector<kt::Child> children() {
       {"qs417_ssp_kalu2", placeholder::type("QS417_SSP_KALU2")},
       {"UART2", TALAX_UART::type()},
       {"UART1", TALAX_UART::type()},
-      {"kalu2_visualisation", placeholder::type("KALU2_Visualisation"), {{"cpu_name", &Board::cpu_name}}},
+      {"kalu2_visualisation", KALU2_Visualisation::type(), {{"cpu_name", &Board::cpu_name}}},
       {"kalu2_lcd", placeholder::type("KALU2_LCD")},
       {"fpga_sysctrl", placeholder::type("FPGA_SysCtrl")},
       {"telnetterminal0", TelnetTerminal::type()},

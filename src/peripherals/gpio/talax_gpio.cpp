@@ -1,7 +1,7 @@
 #include "peripherals/gpio/talax_gpio.h"
 
 #include "bus/bus_slave.h"
-#include "peripherals/talax_identification.h"
+#include "peripherals/identification.h"
 
 /// One of a pair of registers that set and clear bits of a mask where ones are written. Both read the mask.
 template <uint32_t TALAX_GPIO::*bits, TALAX_GPIO::Change change>
@@ -60,7 +60,7 @@ const kt::ComponentType& TALAX_GPIO::type() {
       .unlistedRegisters =
           [] {
             // Bits 9 to 2 of the address select the pins.
-            std::vector<kt::Register> registers = talaxIdentification(0x20);
+            std::vector<kt::Register> registers = identification(0x20);
             for (uint32_t mask = 0; mask < 0xFF; ++mask) {
               registers.emplace_back(0x400 + mask * 4, "", pinWindow(mask), "");
               registers.emplace_back(0x800 + mask * 4, "", pinWindow(mask << 8), "");

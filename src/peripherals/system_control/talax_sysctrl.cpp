@@ -1,7 +1,7 @@
 #include "peripherals/system_control/talax_sysctrl.h"
 
 #include "bus/bus_slave.h"
-#include "peripherals/talax_identification.h"
+#include "peripherals/identification.h"
 
 template <uint32_t TALAX_SysCtrl::*value, kt::Signal TALAX_SysCtrl::*output>
 kt::RegisterAccess TALAX_SysCtrl::controlRegister() {
@@ -38,7 +38,7 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
             "Lockup Reset Control"},
            {0x0C, "EMICTRL", &T::externalMemory_, "EMI Control Register"},
            {0x10, "RESET", kt::readsWrites(&T::resetInfo_, &T::clearResetInfo), "Reset Value Control"}},
-      .unlistedRegisters = talaxIdentification(0x26),
+      .unlistedRegisters = identification(0x26),
       .make = kt::make<T>};
   return type;
 }
