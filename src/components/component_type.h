@@ -158,6 +158,8 @@ uint32_t parameterId(const std::string& name);
 
 /// A row {name, member, default, [range,] description [, Change::AtRunTime]}.
 struct Parameter : ParameterInfo {
+  /// For a value that isn't a member: `get` and `set` are to follow.
+  explicit Parameter(ParameterInfo info) : ParameterInfo(std::move(info)) {}
   template <class C, class T>
   Parameter(std::string name, T C::*member, ParameterValue defaultValue, Range range, std::string description,
             Change change = Change::AtStart)

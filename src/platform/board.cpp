@@ -1,15 +1,19 @@
 #include "platform/board.h"
 
 #include "bus/interconnect/bus_decoder.h"
-#include "bus/interconnect/exclusive_monitor.h"
 #include "clocks/clock_divider.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
-#include "peripherals/gpio/gpio_connection_test.h"
+#include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/gpio/talax_gpio.h"
 #include "peripherals/memory/ram_device.h"
 #include "peripherals/placeholders.h"
+#include "peripherals/protection/attribution_labeller.h"
+#include "peripherals/protection/exclusive_squasher.h"
 #include "peripherals/protection/peripheral_protection_controller.h"
+#include "peripherals/protection/secure_control.h"
+#include "peripherals/protection/security_modifier.h"
+#include "peripherals/protection/warning_memory.h"
 #include "peripherals/router/tq_bus_router.h"
 #include "peripherals/signals/or_gate.h"
 #include "peripherals/subsystem/signal_router.h"
@@ -211,12 +215,12 @@ std::vector<kt::Child> children() {
         {"DISABLE_GATING", &Board::DISABLE_GATING},
         {"platform_type",
          [](const Board& board) { return board.config_type == 0 ? 0 : board.config_type + 3; }}}},
-      {"kalu2_mpc_kestr3_ssram1", KESTR_MemoryProtectionController::type(),
+      {"kalu2_mpc_kestr3_ssram1", placeholder::type("KESTR_MemoryProtectionController"),
        protects(1023, {"DISABLE_GATING",
                        [](const Board& board) { return board.DISABLE_GATING || board.config_type == 0; }})},
-      {"mpc_kestr3_ssram2", KESTR_MemoryProtectionController::type(),
+      {"mpc_kestr3_ssram2", placeholder::type("KESTR_MemoryProtectionController"),
        protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
-      {"mpc_kestr3_ssram3", KESTR_MemoryProtectionController::type(),
+      {"mpc_kestr3_ssram3", placeholder::type("KESTR_MemoryProtectionController"),
        protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
       {"qlt_ppc_kestr3_expansion0", KESTR_PeripheralProtectionController::type(),
        protects(&Board::QLTPPCEXP_DIS0)},
@@ -234,10 +238,10 @@ std::vector<kt::Child> children() {
       {"kestr3_customer_ext_decoder", tq::BusDecoder::type()},
       {"exclusive_monitor_decode_extra_psram_kalu2", tq::BusDecoder::type()},
       {"exclusive_squasher", TQBusExclusiveSquasher::type()},
-      {"exclusive_monitor_psram", tq::ExclusiveMonitor::type(), kMatchesWidth},
-      {"exclusive_monitor_zbtsram2", tq::ExclusiveMonitor::type(), kMatchesWidth},
-      {"kalu2_exclusive_monitor_zbtsram1", tq::ExclusiveMonitor::type(), kMatchesWidth},
-      {"kalu2_exclusive_monitor_zbtsram2", tq::ExclusiveMonitor::type(), kMatchesWidth},
+      {"exclusive_monitor_psram", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
+      {"exclusive_monitor_zbtsram2", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
+      {"kalu2_exclusive_monitor_zbtsram1", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
+      {"kalu2_exclusive_monitor_zbtsram2", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
       {"dma0_securitymodifier", SecurityModifier::type(), modifiesSecurity()},
       {"dma1_securitymodifier", SecurityModifier::type(), modifiesSecurity()},
       {"dma2_securitymodifier", SecurityModifier::type(), modifiesSecurity()},

@@ -1,14 +1,21 @@
 #include "platform/subsystem.h"
 
 #include "bus/interconnect/bus_decoder.h"
-#include "bus/interconnect/exclusive_monitor.h"
 #include "bus/ports.h"
 #include "clocks/clock_divider.h"
+#include "peripherals/memory/ram_device.h"
 #include "peripherals/placeholders.h"
+#include "peripherals/protection/attribution_labeller.h"
+#include "peripherals/protection/exclusive_squasher.h"
+#include "peripherals/protection/peripheral_protection_controller.h"
+#include "peripherals/protection/secure_control.h"
+#include "peripherals/protection/warning_memory.h"
+#include "peripherals/signals/or_gate.h"
 #include "peripherals/subsystem/access_control_gate.h"
 #include "peripherals/subsystem/signal_router.h"
 #include "peripherals/subsystem/system_control.h"
 #include "peripherals/subsystem/system_info.h"
+#include "peripherals/watchdog/talax_watchdog.h"
 
 namespace {
 
@@ -157,8 +164,10 @@ std::vector<kt::Child> children() {
         {"QLTPPCEXP_DIS1", &Subsystem::QLTPPCEXP_DIS1},
         {"QLTPPCEXP_DIS2", &Subsystem::QLTPPCEXP_DIS2},
         {"QLTPPCEXP_DIS3", &Subsystem::QLTPPCEXP_DIS3}}},
-      {"mpc_kestr3_internal_sram0", KESTR3_MemoryProtectionController::type(), guardsInternalMemory},
-      {"mpc_kestr3_internal_sram1", KESTR3_MemoryProtectionController::type(), guardsInternalMemory},
+      {"mpc_kestr3_internal_sram0", placeholder::type("KESTR3_MemoryProtectionController"),
+       guardsInternalMemory},
+      {"mpc_kestr3_internal_sram1", placeholder::type("KESTR3_MemoryProtectionController"),
+       guardsInternalMemory},
       {"qrm_ppc_kestr3_subsystem0", KESTR_PeripheralProtectionController::type(), followsGating},
       {"qrm_ppc_kestr3_subsystem1", KESTR_PeripheralProtectionController::type(), followsGating},
       {"s32k_timer", placeholder::type("TALAX_Timer")},
@@ -214,8 +223,8 @@ std::vector<kt::Child> children() {
         {"abort_on_reads", true},
         {"abort_on_writes", true}}},
       {"exclusive_squasher", TQBusExclusiveSquasher::type()},
-      {"exclusive_monitor_kestr3_internal_sram0", tq::ExclusiveMonitor::type(), matchesWidth},
-      {"exclusive_monitor_kestr3_internal_sram1", tq::ExclusiveMonitor::type(), matchesWidth},
+      {"exclusive_monitor_kestr3_internal_sram0", placeholder::type("TQBusExclusiveMonitor"), matchesWidth},
+      {"exclusive_monitor_kestr3_internal_sram1", placeholder::type("TQBusExclusiveMonitor"), matchesWidth},
       {"nmi_or_gate", OrGate::type()},
       {"signal_router", SignalRouter::type(), {{"platform_type", 2}}},
   };

@@ -6,7 +6,7 @@
 
 #include "bus/device/gate.h"
 #include "bus/masters/transaction_generator.h"
-#include "peripherals/protection/attributed_region.h"
+#include "bus/interconnect/attributed_region.h"
 
 class LabellerIdauSecurity final : public tq::Gate,
                                    private tq::BusMasterObserver,

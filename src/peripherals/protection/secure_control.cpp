@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "bus/bus_slave.h"
-#include "peripherals/protection/attributed_region.h"
+#include "bus/interconnect/attributed_region.h"
 
 using kt::constant;
 using kt::reads;

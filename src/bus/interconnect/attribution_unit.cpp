@@ -1,0 +1,130 @@
+#include "bus/interconnect/attribution_unit.h"
+
+#include <algorithm>
+
+#include "bus/bus_slave.h"
+
+namespace tq {
+
+namespace {
+
+/// A row for one field of one region's parameters.
+template <class T>
+kt::Parameter regionParameter(uint32_t region, const char* field, kt::Range range, std::string description,
+                              std::function<T&(kt::WroughtComponent&)> at) {
+  kt::Parameter row{kt::ParameterInfo{
+      "IDAU_REGION" + std::to_string(region) + "." + field,
+      std::is_same_v<T, bool> ? kt::ParameterInfo::Kind::Bool : kt::ParameterInfo::Kind::Integer, T{}, range,
+      std::move(description)}};
+  row.get = [at](const kt::WroughtComponent& unit) -> kt::ParameterValue {
+    return at(const_cast<kt::WroughtComponent&>(unit));
+  };
+  row.set = [at](kt::WroughtComponent& unit, const kt::ParameterValue& value) { at(unit) = value.number; };
+  return row;
+}
+
+}  // namespace
+
+const kt::ComponentType& IDAU::type() {
+  static const kt::ComponentType type = [] {
+    kt::ComponentType type{
+        .name = "IDAU",
+        .description = "IDAU Component",
+        .kind = "Bus",
+        .parameters =
+            {{"NUM_IDAU_REGION", &IDAU::NUM_IDAU_REGION, 0, {0, kRegions}, "Number of IDAU regions"}},
+        .ports = {kt::ownPort<Bus>("tqbus_s"), {"invalidate_region", &IDAU::invalidate_region}},
+        .children = {{"bus_bridge", BusSlave::type()}},
+        .wires = {{"tqbus_s", "bus_bridge.tqbus_s"}, {"bus_bridge.device", &IDAU::device_}},
+        .make = kt::make<IDAU>};
+    for (uint32_t i = 0; i < kRegions; ++i) {
+      auto at = [i](kt::WroughtComponent& unit) -> Parameters& {
+        return static_cast<IDAU&>(unit).parameters_[i];
+      };
+      const std::string number = std::to_string(i);
+      const kt::Range word{0, kLastAddress};
+      type.parameters.push_back(regionParameter<bool>(
+          i, "ENABLE", {},
+          "0 => IDAU region" + number + " is S (absent if LADDR=0), 1 => NS or NSC or exempt.",
+          [at](auto& unit) -> bool& { return at(unit).ENABLE; }));
+      type.parameters.push_back(regionParameter<bool>(i, "NSC", {}, "Set NSC for IDAU region" + number,
+                                                      [at](auto& unit) -> bool& { return at(unit).NSC; }));
+      type.parameters.push_back(regionParameter<bool>(i, "EXEMPT", {},
+                                                      "Mark IDAU region" + number + " as exempt",
+                                                      [at](auto& unit) -> bool& { return at(unit).EXEMPT; }));
+      type.parameters.push_back(
+          regionParameter<uint32_t>(i, "BADDR", word, "Base address of IDAU region" + number,
+                                    [at](auto& unit) -> uint32_t& { return at(unit).BADDR; }));
+      type.parameters.push_back(
+          regionParameter<uint32_t>(i, "LADDR", word, "Limit address of IDAU region" + number,
+                                    [at](auto& unit) -> uint32_t& { return at(unit).LADDR; }));
+    }
+    return type;
+  }();
+  return type;
+}
+
+void IDAU::onBuilt() {
+  for (uint32_t i = 0; i < NUM_IDAU_REGION; ++i) {
+    const Parameters& region = parameters_[i];
+    regions_.push_back({region.BADDR & ~31u, region.LADDR | 31u,
+                        i | (region.LADDR ? AttributedRegion::kValid : 0) |
+                            (region.ENABLE && !region.NSC ? AttributedRegion::kNonSecure : 0) |
+                            (region.NSC ? AttributedRegion::kNonSecureCallable : 0) |
+                            (region.EXEMPT ? AttributedRegion::kExempt : 0)});
+  }
+  for (auto* access : {&device_.read, &device_.debugRead}) {
+    access->addBinding([this](ReadTransaction transaction) { return read(transaction); });
+  }
+  for (auto* access : {&device_.write, &device_.debugWrite}) {
+    access->addBinding([this](WriteTransaction transaction) { return write(transaction); });
+  }
+}
+
+AttributedRegion IDAU::lookUp(uint64_t address) const {
+  AttributedRegion gap{.first = 0, .last = kLastAddress};
+  for (const AttributedRegion& region : regions_) {
+    if (region.contains(address)) return region;
+    if (region.last < address) gap.first = std::max(gap.first, region.last + 1);
+    if (region.first > address) gap.last = std::min(gap.last, region.first - 1);
+  }
+  return gap;
+}
+
+Tx_Result IDAU::read(const ReadTransaction& transaction) {
+  const AttributedRegion region = lookUp(transaction.address & ~uint64_t{31});
+  const uint64_t words[] = {region.first, region.last, region.attributes, region.reserved};
+  return transaction.setReturnData64(words[transaction.address / 8 % 4]);
+}
+
+Tx_Result IDAU::write(const WriteTransaction& transaction) {
+  DataTransferRecord& record = *transaction.record;
+  if (record.beatsDone != 0 || record.bytes() != sizeof(AttributedRegion)) {
+    return record.finish(Tx_Result::SLVERR);
+  }
+  AttributedRegion region;
+  std::memcpy(&region, record.data, sizeof region);
+  region.first &= ~uint64_t{31};
+  region.last |= 31;
+  if (region.first > region.last || region.last > kLastAddress) return record.finish(Tx_Result::SLVERR);
+  define(region);
+  invalidate_region.setValue(region.first << 32 | region.last);
+  return record.finish(Tx_Result::OK);
+}
+
+void IDAU::define(AttributedRegion region) {
+  // What the new region covers leaves the older ones, which may fall into two.
+  std::vector<AttributedRegion> rest;
+  for (const AttributedRegion& old : regions_) {
+    if (old.last < region.first || old.first > region.last) {
+      rest.push_back(old);
+      continue;
+    }
+    if (old.first < region.first) rest.push_back({old.first, region.first - 1, old.attributes});
+    if (old.last > region.last) rest.push_back({region.last + 1, old.last, old.attributes});
+  }
+  rest.push_back(region);
+  regions_ = std::move(rest);
+}
+
+}  // namespace tq
