@@ -48,7 +48,7 @@ Settings modifiesSecurity() {
           {"behaviour_s_to_ns", [](const Board& board) { return board.config_type == 0 ? 2 : 0; }}};
 }
 
-std::vector<kt::Parameter> parameters() {
+std::vector<kt::Parameter> parameterRows() {
   const kt::Range sixteenBits{0, 0xFFFF};
   auto disables = [&](std::string bus, int number, uint32_t Board::*member) {
     const std::string digit = std::to_string(number);
@@ -99,7 +99,7 @@ std::vector<kt::Parameter> parameters() {
   };
 }
 
-std::vector<kt::PortRow> ports() {
+std::vector<kt::PortRow> portRows() {
   using kt::ownPort;
   using kt::Signal;
   return {
@@ -136,7 +136,7 @@ std::vector<kt::PortRow> ports() {
 }
 
 /// In the order in which they are created, configured and reset.
-std::vector<kt::Child> children() {
+std::vector<kt::Child> childRows() {
   return {
       {"kalu2_audio", placeholder::type("KALU2_Audio")},
       {"touchscreen_interface", placeholder::type("KALU2_TouchScreen")},
@@ -271,7 +271,7 @@ std::vector<kt::Child> children() {
   };
 }
 
-std::vector<kt::Wire> wires() {
+std::vector<kt::Wire> wireRows() {
   return {
       // Clocks
       {"master_clock", "clockdivider.clk_in"},
@@ -462,7 +462,7 @@ std::vector<kt::Wire> wires() {
 }
 
 /// Each memory and device has a second, secure address 0x10000000 higher.
-std::vector<kt::AddressRange> addressRanges() {
+std::vector<kt::AddressRange> rangeRows() {
   return {
       // The board's own memory map, up to "kalu2_peripherals".
       {"exclusive_monitor_decoder", 0x00000000, 0xFFFFFFFF, "exclusive_monitor_decoder_kalu2.tqbus_s"},
@@ -574,11 +574,11 @@ const kt::ComponentType& Board::type() {
   static const kt::ComponentType type{.name = "ZEP_KALU2_Ombra_DRX_710_Board",
                                       .description = "KALU2 DUT",
                                       .kind = "System",
-                                      .parameters = parameters(),
-                                      .ports = ports(),
-                                      .children = children(),
-                                      .wires = wires(),
-                                      .addressRanges = addressRanges(),
+                                      .parameters = parameterRows(),
+                                      .ports = portRows(),
+                                      .children = childRows(),
+                                      .wires = wireRows(),
+                                      .addressRanges = rangeRows(),
                                       .make = kt::make<Board>};
   return type;
 }

@@ -24,7 +24,7 @@ using kt::Signal;
 using kt::unlessGiven;
 using Settings = std::vector<kt::Setting>;
 
-std::vector<kt::Parameter> parameters() {
+std::vector<kt::Parameter> parameterRows() {
   const kt::Range sixteenBits{0, 0xFFFF};
   auto disables = [&](std::string bus, int number, uint32_t Subsystem::*member) {
     const std::string digit = std::to_string(number);
@@ -58,7 +58,7 @@ std::vector<kt::Parameter> parameters() {
   };
 }
 
-std::vector<kt::PortRow> ports() {
+std::vector<kt::PortRow> portRows() {
   using kt::ownPort;
   return {
       ownPort<Signal>("po_reset"),
@@ -125,7 +125,7 @@ Settings power(PowerModes modes, kt::Setting startsOn, Settings further = {}) {
 }
 
 /// In the order in which they are created, configured and reset.
-std::vector<kt::Child> children() {
+std::vector<kt::Child> childRows() {
   const Settings guardsInternalMemory{
       unlessGiven("BLK_SIZE", 7, {{3, 15}}),
       unlessGiven("BLK_MAX", 1, {{1, 134217727}}),
@@ -230,7 +230,7 @@ std::vector<kt::Child> children() {
   };
 }
 
-std::vector<kt::Wire> wires() {
+std::vector<kt::Wire> wireRows() {
   return {
       // Clocks, watchdogs and reset requests
       {"po_reset", &Subsystem::powerOnReset},
@@ -332,7 +332,7 @@ std::vector<kt::Wire> wires() {
   };
 }
 
-std::vector<kt::AddressRange> addressRanges() {
+std::vector<kt::AddressRange> rangeRows() {
   return {
       {"exclusive_monitor_decoder", 0x00000000, 0xFFFFFFFF, "exclusive_squasher.tqbus_s"},
 
@@ -380,11 +380,11 @@ const kt::ComponentType& Subsystem::type() {
   static const kt::ComponentType type{.name = "Ombra_DRX_710",
                                       .description = "Ombra_DRX_710 subsystem",
                                       .kind = "System",
-                                      .parameters = parameters(),
-                                      .ports = ports(),
-                                      .children = children(),
-                                      .wires = wires(),
-                                      .addressRanges = addressRanges(),
+                                      .parameters = parameterRows(),
+                                      .ports = portRows(),
+                                      .children = childRows(),
+                                      .wires = wireRows(),
+                                      .addressRanges = rangeRows(),
                                       .make = kt::make<Subsystem>};
   return type;
 }
