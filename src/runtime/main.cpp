@@ -124,7 +124,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
                                                       [](void*) { scx::SimulationEngine::destroy(); });
   keepRunningAfterErrors();
 
-  auto module = std::make_unique<scx::PlatformModule>(kPlatform, platform::topType());
+  auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
   scx::ConsoleControl console([] { scx::getSimulationEngine().requestShutdown(); });
   scx::scx_configure_from_args(arguments, kOwnOptions, console);
 
