@@ -3,7 +3,7 @@
 #include "bus/bus_slave.h"
 #include "clocks/clock_divider.h"
 #include "clocks/clock_timer.h"
-#include "peripherals/talax_identification.h"
+#include "peripherals/identification.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ const kt::ComponentType& TALAX_UART::type() {
                     {0x0C, "TALAX_UART_Int", kt::readsWrites(&T::interrupts_, &T::clearInterrupts), ""},
                     {0x10, "TALAX_UART_BaudDiv", kt::readsWrites(&T::baudDivisor_, &T::writeBaudDivisor),
                      ""}},
-      .unlistedRegisters = talaxIdentification(0x21),
+      .unlistedRegisters = identification(0x21),
       .make = kt::make<T>};
   return type;
 }

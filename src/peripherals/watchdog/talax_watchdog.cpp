@@ -3,7 +3,7 @@
 #include "bus/bus_slave.h"
 #include "clocks/clock_timer.h"
 #include "components/debug_view.h"
-#include "peripherals/talax_identification.h"
+#include "peripherals/identification.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ const kt::ComponentType& TALAX_Watchdog::type() {
                     {0xF00, "TALAX_WDOG_TEST_CONTROL",
                      kt::readsWrites(&T::testMode_, &T::unlessLocked<&T::writeTestControl>), ""},
                     {0xF04, "TALAX_WDOG_TEST_OUTPUT", kt::writes(&T::unlessLocked<&T::writeTestOutput>), ""}},
-      .unlistedRegisters = talaxIdentification(0x24),
+      .unlistedRegisters = identification(0x24),
       .make = kt::make<T>};
   return type;
 }
