@@ -1,11 +1,12 @@
 #include "components/manual_scheduler.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace kt {
 
 void ManualScheduler::advance(uint64_t ticks) {
-  const uint64_t end = now_ + ticks;
+  const uint64_t end = now_ + std::min(ticks, UINT64_MAX - now_);
   while (next_ && *next_ <= end) {
     now_ = *next_;
     next_.reset();  // it has been kept; the queue asks anew

@@ -26,7 +26,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   void set(uint64_t ticks) override {
     take();
     const uint64_t now = queue_.now();
-    due_ = now + std::min(ticks, UINT64_MAX - now);
+    due_ = now + std::min(ticks, UINT64_MAX - now);  // the end of time, which never comes
     order_ = queue_.settings_++;
     queue_.pending_.insert(std::move(node_));
     queue_.update();
@@ -93,7 +93,7 @@ void TimerQueue::expire() {
 void TimerQueue::update() {
   if (expiring_) return;
   std::optional<uint64_t> next;
-  if (!pending_.empty()) next = (*pending_.begin())->due_;
+  if (!pending_.empty() && (*pending_.begin())->due_ < UINT64_MAX) next = (*pending_.begin())->due_;
   if (next == expected_) return;
   expected_ = next;
   expireAt(next);

@@ -11,6 +11,7 @@
 #include <optional>
 #include <thread>
 #include <type_traits>
+#include <utility>
 
 namespace kt {
 
@@ -74,6 +75,23 @@ class TaskQueue {
   std::atomic<bool> closed_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;
+};
+
+/// Wakes a component from any thread: as often as it is raised, its handler runs on the simulation thread,
+/// later. What hasn't run when the signal is destroyed never will.
+class AsyncSignal {
+ public:
+  explicit AsyncSignal(std::function<void()> handler) : handler_(std::move(handler)) {}
+  ~AsyncSignal() { TaskQueue::instance().withdraw(this); }
+  AsyncSignal(const AsyncSignal&) = delete;
+  AsyncSignal& operator=(const AsyncSignal&) = delete;
+
+  void raise() {
+    TaskQueue::instance().post([this] { handler_(); }, this);
+  }
+
+ private:
+  const std::function<void()> handler_;
 };
 
 /// Runs work on the simulation thread and hands back its result, or nothing when it was cancelled because the

@@ -50,14 +50,19 @@ TEST_F(Tasks, AreCancelledWhenTheSimulationEnds) {
   EXPECT_EQ(runs, 0);
 }
 
-TEST_F(Tasks, AreWithdrawnByTheirOwnerAlone) {
+TEST_F(Tasks, AsyncSignalsCallOncePerRaiseWhileTheyExist) {
   int mine = 0, others = 0;
-  queue.post([&] { ++mine; }, &mine);
-  queue.post([&] { ++others; }, &others);
-  queue.post([&] { ++mine; }, &mine);
-  queue.withdraw(&mine);
+  AsyncSignal other([&] { ++others; });
+  {
+    AsyncSignal signal([&] { ++mine; });
+    for (int i = 0; i < 3; ++i) std::thread([&] { signal.raise(); }).join();
+    queue.serve();
+    EXPECT_EQ(mine, 3);
+    signal.raise();
+    other.raise();
+  }
   queue.serve();
-  EXPECT_EQ(mine, 0);
+  EXPECT_EQ(mine, 3);
   EXPECT_EQ(others, 1);
 }
 

@@ -121,6 +121,36 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
   bool running_ = false;
 };
 
+/// A timer as a thread sees it that runs ahead of simulated time: what it sets expires that much later. It
+/// also traces its calls; without either wish, components get the bare timer.
+class scheduler_mapping::ThreadsTimer final : public kt::v1_scheduler::Timer {
+ public:
+  ThreadsTimer(const scheduler_mapping& scheduler, std::unique_ptr<Timer> timer)
+      : scheduler_(scheduler), timer_(std::move(timer)) {}
+
+  const std::string& getName() const override { return timer_->getName(); }
+  bool isSet() const override { return timer_->isSet(); }
+
+  void set(uint64_t ticks) override {
+    trace(scheduler_.traces_, Traces::Timers, kTimerTitle, "set(ticks=%lu)=1 name=%s", ticks,
+          getName().c_str());
+    timer_->set(ticks + scheduler_.getLocalTime());
+  }
+  void cancel() override {
+    trace(scheduler_.traces_, Traces::Timers, kTimerTitle, "cancel() name=%s", getName().c_str());
+    timer_->cancel();
+  }
+  uint64_t remaining() const override {
+    const uint64_t left = timer_->remaining();
+    return left - std::min(left, scheduler_.getLocalTime());
+  }
+
+ private:
+  static constexpr const char* kTimerTitle = "scx::scheduler_mapping_Timer";
+  const scheduler_mapping& scheduler_;
+  const std::unique_ptr<Timer> timer_;
+};
+
 class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
  public:
   Signal(const scheduler_mapping& scheduler, std::string name)
@@ -179,7 +209,6 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
       timersUseLocalTime_(!setsQuanta_ && isOne("QN_SCX_ENABLE_TIMER_LOCAL_TIME")),
       tickPeriod_(sc_core::sc_time::from_value(1).to_seconds()),
       ticksPerSecond_(std::round(1 / tickPeriod_)),
-      timers_(traces_, [this] { return timersUseLocalTime_ ? getLocalTime() : 0; }),
       wakeUp_(std::make_unique<WakeUp>()),
       stop_(std::make_unique<StopRequest>()) {
   if (traces_.flags) {
@@ -202,7 +231,15 @@ scheduler_mapping::~scheduler_mapping() { kt::TaskQueue::instance().setWaker({})
 std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     const std::string& name, kt::v1_scheduler::TimerCallback callback) {
   trace(traces_, Traces::Timers, kTitle, "createTimer(name=%s)", name.c_str());
-  return timers_.create(name, std::move(callback));
+  // A callback that has thrown is not called again.
+  auto fenced = [name, callback = std::move(callback), sound = true]() mutable {
+    uint64_t next = 0;
+    if (sound) sound = guarded(name.c_str(), "method", [&] { next = callback(); });
+    return next;
+  };
+  auto timer = timers_.create(name, std::move(fenced));
+  if (!timersUseLocalTime_ && !traces_(Traces::Timers)) return timer;
+  return std::make_unique<ThreadsTimer>(*this, std::move(timer));
 }
 
 std::unique_ptr<kt::v1_scheduler::ThreadSignal> scheduler_mapping::createThreadSignal(
@@ -274,6 +311,7 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
 }
 
 uint64_t scheduler_mapping::getLocalTime() const {
+  if (!timersUseLocalTime_) return 0;
   return current_ ? current_->getRunnable().getThreadProperty(ThreadProperty::LocalTime).value_or(0) : 0;
 }
 

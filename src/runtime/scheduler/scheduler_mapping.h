@@ -50,6 +50,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
  private:
   class Thread;
   class Signal;
+  class ThreadsTimer;
   class WakeUp;
   class StopRequest;
 
@@ -68,7 +69,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
   std::atomic<bool> started_ = false;
-  TimerQueue timers_;
+  Timers timers_;
   std::unique_ptr<WakeUp> wakeUp_;
   std::unique_ptr<StopRequest> stop_;
 };

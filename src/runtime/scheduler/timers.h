@@ -1,44 +1,32 @@
-// Every timer of the simulation, behind a single SystemC event.
+// The timers of the simulation, all behind one SystemC event.
 #pragma once
 
-#include <set>
-#include <string>
+#include <optional>
 #include <systemc>
 
-#include "components/scheduler.h"
-#include "runtime/scheduler/support.h"
+#include "components/timer_queue.h"
 
 namespace scx {
 
-/// Timers that expire at one time do so in the order in which they were set.
-class TimerQueue {
+class Timers final : public kt::TimerQueue {
  public:
-  /// Tells how far the calling thread runs ahead of simulated time; timers set by it expire that much later.
-  using LocalTime = std::function<uint64_t()>;
-
-  TimerQueue(const SchedulerTraces& traces, LocalTime localTime);
-
-  std::unique_ptr<kt::v1_scheduler::Timer> create(const std::string& name,
-                                                  kt::v1_scheduler::TimerCallback callback);
+  Timers() {
+    sc_core::sc_spawn_options options;
+    options.spawn_method();
+    options.dont_initialize();
+    options.set_sensitivity(&event_);
+    sc_core::sc_spawn([this] { expire(); }, sc_core::sc_gen_unique_name("timers"), &options);
+  }
 
  private:
-  class QueuedTimer;
-  struct Sooner {
-    bool operator()(const QueuedTimer* a, const QueuedTimer* b) const;
-  };
-  using Pending = std::set<QueuedTimer*, Sooner>;
+  uint64_t now() const override { return sc_core::sc_time_stamp().value(); }
 
-  void expire();
-  void notifyFirst();
+  void expireAt(std::optional<uint64_t> time) override {
+    event_.cancel();
+    if (time) event_.notify(sc_core::sc_time::from_value(*time - now()));  // 0 is the next delta cycle
+  }
 
-  const SchedulerTraces& traces_;
-  const LocalTime localTime_;
-  Pending pending_;
-  uint64_t settings_ = 0;  // counts them, for the order among equal times
-  bool expiring_ = false;
   sc_core::sc_event event_;
-  uint64_t eventTime_ = 0;
-  bool eventSet_ = false;
 };
 
 }  // namespace scx

@@ -1,0 +1,128 @@
+#include "runtime/simcontroller.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "runtime/simulation_fixture.h"
+
+namespace scx {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Notes what the engine would hear, and lets others wait for it.
+class Log : public scx_simcallback_if {
+ public:
+  int running() { return get(running_); }
+  int stopped() { return get(stopped_); }
+  void awaitRunning(int count) { await(running_, count); }
+  void awaitStopped(int count) { await(stopped_, count); }
+  void awaitIdle(int count) { await(idle_, count); }
+
+ private:
+  void notify_running() override { add(running_); }
+  void notify_stopped() override { add(stopped_); }
+  void notify_idle() override { add(idle_); }
+
+  void add(int& count) {
+    std::lock_guard lock(mutex_);
+    ++count;
+    changed_.notify_all();
+  }
+  int get(const int& count) {
+    std::lock_guard lock(mutex_);
+    return count;
+  }
+  void await(const int& count, int least) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return count >= least; });
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  int running_ = 0, stopped_ = 0, idle_ = 0;
+};
+
+struct Controller : Simulation {
+  Controller() { controller->add_callback(log); }
+  ~Controller() override { controller->remove_callback(log); }
+  /// Simulated time that never ends by itself.
+  void beatForEver() {
+    beat = scheduler->createTimer("beat", [this] { return ++beats, 1000; });
+    beat->set(1000);
+  }
+
+  Log log;
+  std::unique_ptr<kt::v1_scheduler::Timer> beat;
+  std::atomic<uint64_t> beats = 0;
+};
+
+TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
+  beatForEver();
+  constexpr int rounds = 10'000;
+  int calls = 0;
+  std::thread client([&] {
+    for (int i = 1; i <= rounds; ++i) {
+      controller->stop();
+      log.awaitStopped(i);
+      const uint64_t frozen = beats;
+      EXPECT_TRUE(kt::runOnSimulationThread([&] { ++calls; }));
+      EXPECT_FALSE(controller->is_running());
+      EXPECT_EQ(beats, frozen);
+      controller->run();
+      if (i % 2) continue;  // every other stop meets a simulation that hasn't taken up its run yet
+      log.awaitRunning(i);
+      EXPECT_EQ(kt::runOnSimulationThread([&] { return ++calls; }), i / 2 * 3);
+    }
+    controller->shutdown();
+  });
+  sc_core::sc_start();
+  client.join();
+  EXPECT_EQ(calls, rounds * 3 / 2);
+  EXPECT_EQ(log.stopped(), rounds);
+}
+
+TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
+  beatForEver();
+  controller->stop();
+  controller->run();  // so a program starts that isn't debugged
+  auto end = scheduler->createTimer("end", [this] { return controller->shutdown(), 0; });
+  end->set(10'000);
+  sc_core::sc_start();
+  EXPECT_EQ(log.stopped(), 0);
+  EXPECT_EQ(log.running(), 1);
+  EXPECT_EQ(scheduler->getCurrentTime(), 10'000u);
+}
+
+TEST_F(Controller, APausedSimulationIdlesAndCanBeEnded) {
+  beatForEver();
+  controller->stop();  // comes before the first step of the simulation
+  std::thread client([&] {
+    log.awaitIdle(2);
+    EXPECT_EQ(beats, 0u);
+    controller->shutdown();
+    controller->shutdown();
+  });
+  sc_core::sc_start();
+  client.join();
+  EXPECT_EQ(log.stopped(), 1);
+  EXPECT_EQ(log.running(), 0);
+}
+
+TEST_F(Controller, ASleepingSimulationWaitsForTheWorldOutside) {
+  int keys = 0;
+  std::thread client([&] {
+    std::this_thread::sleep_for(5ms);
+    EXPECT_TRUE(kt::runOnSimulationThread([&] { ++keys; }));
+    controller->shutdown();
+  });
+  sc_core::sc_start();  // no event is due, now or ever
+  client.join();
+  EXPECT_EQ(keys, 1);
+}
+
+}  // namespace
+}  // namespace scx
