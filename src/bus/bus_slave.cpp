@@ -40,6 +40,7 @@ BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
   tqbus_s_.doWriteAccess.addBinding(
       [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
   serveWholeTransactions(tqbus_s_);
+  trace.registerEventSource(unmonitoredExclusive_);
   device_.revokePrefetch.addBinding(this, &BusSlave::takeBack);
 
   control_.setFillPattern.addBinding(this, &BusSlave::setFillPattern);

@@ -8,6 +8,7 @@
 #include "bus/ports.h"
 #include "bus/range_map.h"
 #include "components/component_type.h"
+#include "trace/event_source.h"
 
 namespace tq {
 
@@ -54,6 +55,15 @@ class BusSlave final : public kt::WroughtComponent {
   PageMap pages_;
   bool hasWrapped_ = false;  // masters know some memory by several addresses
   uint32_t resets_ = 0;
+
+  kt::EventSource<uint64_t, bool, uint32_t> unmonitoredExclusive_{
+      "ArchMsg.Warning.unmonitored_exclusive_access",
+      "Exclusive access to address not covered by an exclusive monitor.\nDISPLAY Exclusive "
+      "%{NS:(|non-}secure "
+      "%{DIRECTION:(write to|read from)} physical address %{PADDR:x} not covered by an exclusive monitor",
+      {{"PADDR", "Physical address"},
+       {"NS", "Transaction is Non-Secure"},
+       {"DIRECTION", "Access direction (read/write)", {{0, "write"}, {1, "read"}}}}};
 
   uint32_t nextHandle_ = 1;
   std::map<uint32_t, std::vector<TQBusSlaveRegionInfo>> regionLists_;  // the next one last

@@ -96,9 +96,10 @@ Tx_Result MemoryPage::access(uint64_t address, DataTransferRecord& record) {
 template <class Access>
 Tx_Result MemoryPage::accessMemory(uint64_t address, DataTransferRecord& record) {
   if (record.attributes->isExclusive()) {
+    if (slave_.config_.exclusivesServed) return accessDevice<Access>(address, record);
     // Without a monitor on the way nobody can tell whether the access is still exclusive.
-    return slave_.config_.exclusivesServed ? accessDevice<Access>(address, record)
-                                           : record.finish(Tx_Result::EXABORT);
+    slave_.unmonitoredExclusive_.fire(address, record.attributes->isNonSecure(), Access::isRead);
+    return record.finish(Tx_Result::EXABORT);
   }
   const Part& part = partWithStorage(address);
   const uint64_t offset = address - part.range.first;

@@ -101,11 +101,15 @@ TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
   tqbus_s_.doWriteAccess.addBinding(
       [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
   serveWholeTransactions(tqbus_s_);
+  trace.registerEventSource(activeDuringReset_);
   for (Bus& output : tqbus_m_) {
     output.busMapChanged.addBinding(
         [this](uint64_t base, uint64_t size) { tellMasters(Range::ofSize(base, size)); });
   }
   control_.allBusMapChanging.addBinding([this] { tellMasters(Range::all()); });
+  control_.sendAllBusMapChangingToUpstreamPort.addBinding([this](uint32_t input) {
+    if (input == 0) tellMasters(Range::all());
+  });
   control_.reset.addBinding([this] {
     setReset(true);
     setReset(false);
@@ -116,6 +120,7 @@ TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
 template <class Access>
 Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
   trafficSeen_ = true;
+  if (inReset_ && !request.attributes().isDebug()) activeDuringReset_.fire();
   const Range page = Range::page(request.address);
   request.translate(page, page.first);
   RemapRequest question{.attributes = request.channel->attributes,

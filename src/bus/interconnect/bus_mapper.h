@@ -7,6 +7,7 @@
 #include "bus/interconnect/remap_request.h"
 #include "bus/ports.h"
 #include "components/component_type.h"
+#include "trace/event_source.h"
 
 namespace tq {
 
@@ -36,6 +37,9 @@ class TQBusMapper : public kt::WroughtComponent {
   std::deque<Bus> tqbus_m_;
   TQBusMapperControl control_;
   kt::Signal reset_;
+  kt::EventSource<> activeDuringReset_{
+      "ArchMsg.Error.BusActiveDuringReset",
+      "Transactions recieved at the bus slave port whilst reset was asserted"};
   bool isTelling_ = false;  // a bus may lead back to itself
   bool inReset_ = false;
   bool resetSeen_ = false;

@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+
+#include "bus/bus_slave.h"
+#include "bus/interconnect/bus_decoder.h"
+#include "bus/interconnect/bus_mapper.h"
+#include "bus/masters/transaction_generator.h"
+
+namespace tq {
+namespace {
+
+/// A master before a decoder or a mapper, and three memories that hold their own numbers.
+struct InterconnectTest : testing::Test {
+  void build(const kt::ComponentType& type) {
+    middle = type.instantiate("middle");
+    master->lookupPort("tqbus_m")->connectTo(*middle->lookupPort("tqbus_s"));
+    masterControl.connectTo(*master->lookupPort("control"));
+    bus.reset(masterControl.createTransactionGenerator());
+    for (uint32_t i = 0; i < 3; ++i) {
+      memories[i] = BusSlave::type().instantiate("memory" + std::to_string(i));
+      BusSlaveControl control;
+      control.connectTo(*memories[i]->lookupPort("control"));
+      control.setAccess(0, ~uint64_t{0}, accessType::ReadWrite, accessMode::Memory);
+      control.setFillPattern(i, i);
+    }
+  }
+  /// The number of the memory that answers, or -1.
+  int target(uint64_t address) {
+    uint32_t value;
+    return bus->read32(address, value) ? static_cast<int>(value) : -1;
+  }
+
+  std::unique_ptr<kt::WroughtComponent> master = BusMaster::type().instantiate("master"), middle, memories[3];
+  TransactionMasterControl masterControl;
+  std::unique_ptr<TransactionGenerator> bus;
+};
+
+TEST_F(InterconnectTest, DecoderTakesTheNewestRange) {
+  build(BusDecoder::type());
+  auto& map = dynamic_cast<AddressMapControl&>(*middle->lookupPort("tqbus_m_range"));
+  auto add = [&](uint64_t first, uint64_t last, int memory) {
+    kt::Port* port = map.mapRange(first, last, 0, 0);
+    port->connectTo(*memories[memory]->lookupPort("tqbus_s"));
+    return port;
+  };
+  EXPECT_EQ(target(0x1000), -1);
+  kt::Port* first = add(0x0000, 0xFFFF, 0);
+  EXPECT_EQ(first->getName(), "tqbus_m_range[0..ffff]");
+  EXPECT_EQ(target(0x1000), 0);
+  add(0x1000, 0x2FFF, 1);
+  kt::Port* newest = add(0x2000, 0x2FFF, 2);
+  EXPECT_EQ(target(0x0000), 0);
+  EXPECT_EQ(target(0x1000), 1);
+  EXPECT_EQ(target(0x2000), 2);
+  map.unmapRange(newest);
+  EXPECT_EQ(target(0x2000), 1);
+
+  map.mapDefault()->connectTo(*memories[2]->lookupPort("tqbus_s"));
+  EXPECT_EQ(target(0x10000), 2);
+  map.unmapRange(first);
+  EXPECT_EQ(target(0x1000), 1);
+  EXPECT_EQ(target(0x0000), 2);
+  EXPECT_EQ(map.mapRange(5, 4, 0, 0), nullptr);
+}
+
+TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
+  build(TQBusMapper::router());
+  for (int i : {0, 1, 2}) {
+    middle->lookupPort("tqbus_m", i * 20)->connectTo(*memories[i]->lookupPort("tqbus_s"));
+  }
+  EXPECT_EQ(target(0), 0) << "without a controller, everything goes to the first output";
+  TQBusMapperControl control;
+  middle->lookupPort("control")->connectTo(control);
+  uint32_t answer = 20;
+  control.remap.addBinding([&](RemapRequest&) { return answer; });
+  control.allBusMapChanging();
+  EXPECT_EQ(target(0), 1);
+  for (auto [next, expected] : {std::pair{40u, 2}, {64u, -1}, {3u, -1}, {kBusError, -1}, {kReadAsZero, 0}}) {
+    answer = next;
+    control.allBusMapChanging();
+    EXPECT_EQ(target(0), expected) << next;
+  }
+}
+
+}  // namespace
+}  // namespace tq
