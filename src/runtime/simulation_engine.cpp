@@ -155,8 +155,8 @@ void SimulationEngine::announce(SimulationPhase phase) { trace("phase %u", uint3
 void SimulationEngine::connect() {
   if (std::exchange(connected_, true) || !platform_) return;
   trace("connect()");
-  auto unlessEnding = [this](void (ExportedVirtualSubsystem::*step)()) {
-    if (!shutdownRequested_) (platform_->*step)();
+  auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
+    if (!ending) (platform.*step)();
   };
   announce(SimulationPhase::InitialPluginLoadingComplete);
   announce(SimulationPhase::InstantiateEnter);

@@ -1,0 +1,44 @@
+#include "runtime/console.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+
+namespace scx {
+namespace {
+
+TEST(ConsoleControl, AsksOnceForAStop) {
+  std::atomic<int> stops = 0;
+  ConsoleControl console([&] {
+    ++stops;
+    stops.notify_all();
+  });
+  console.setQuiet();
+  EXPECT_FALSE(console.exitCode());
+  std::raise(SIGQUIT);
+  stops.wait(0);
+  EXPECT_EQ(stops, 1);
+  EXPECT_EQ(console.exitCode(), 1);
+}
+
+// The simulation hangs: it never comes to an end by itself.
+TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto hang = [](int signal) {
+    dup2(STDERR_FILENO, STDOUT_FILENO);
+    ConsoleControl console([] {});
+    std::printf("last words");
+    std::raise(SIGINT);
+    std::raise(signal);
+    for (;;) pause();
+  };
+  EXPECT_EXIT(
+      hang(SIGINT), testing::ExitedWithCode(0),
+      "last words\nStopping simulation...\n\n\nSimulation received Ctrl-C\nTerminating simulation...\n\n");
+  EXPECT_EXIT(hang(SIGTERM), testing::ExitedWithCode(2), "Stopping simulation...\n\n\nTerminating");
+}
+
+}  // namespace
+}  // namespace scx
