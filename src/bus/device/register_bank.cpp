@@ -38,7 +38,7 @@ bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t size
 Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction.address);
-  attributes_ = transaction.attributes;
+  attributes_ = &transaction.attributes();
   const uint64_t value = row && row->access.read ? row->access.read(device_) : 0;
   attributes_ = &kNobody;
   return row && row->bits > 32 ? transaction.setReturnData64(value)
@@ -51,7 +51,7 @@ Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
   if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction.address);
-  attributes_ = transaction.attributes;
+  attributes_ = &transaction.attributes();
   if (row && row->access.write) row->access.write(device_, transaction.writtenData());
   attributes_ = &kNobody;
   return Tx_Result::OK;

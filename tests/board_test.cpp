@@ -1,0 +1,244 @@
+// The whole board without its processor: a test masters the processor's buses and watches its lines.
+#include <gtest/gtest.h>
+
+#include "bus/masters/transaction_generator.h"
+#include "components/manual_scheduler.h"
+#include "peripherals/placeholders.h"
+#include "platform/top.h"
+
+namespace {
+
+using kt::Signal;
+
+struct BoardTest : testing::Test {
+  BoardTest() {
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    // The last reset wins over the first sleep of the rate limiter.
+    platform = Platform::type().instantiate("top", &simulation,
+                                            {{"zep_kalu2_board.kalu2_visualisation.rate_limit-enable", "0"},
+                                             {"zep_kalu2_board.telnetterminal0.quiet", "1"},
+                                             {"zep_kalu2_board.telnetterminal1.quiet", "1"},
+                                             {"zep_kalu2_board.telnetterminal2.quiet", "1"}});
+    platform->configure({});
+    platform->init();
+    platform->interconnect();
+    platform->reset(0);
+    startUp = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
+  }
+
+  /// A master in the processor's place.
+  struct Master {
+    Master(BoardTest& test, const char* busPort)
+        : component(tq::BusMaster::type().instantiate("master", &test.simulation)) {
+      component->lookupPort("tqbus_m")->connectTo(*test.platform->lookupPort(busPort));
+      control.connectTo(*component->lookupPort("control"));
+      generator.reset(control.createTransactionGenerator());
+      generator->setPrivileged(true);
+      generator->setMasterId(0);
+    }
+    std::unique_ptr<kt::WroughtComponent> component;
+    tq::TransactionMasterControl control;
+    std::unique_ptr<tq::TransactionGenerator> generator;
+  };
+
+  template <class P>
+  P& port(const std::string& path) {
+    return dynamic_cast<P&>(*platform->lookupPort(path));
+  }
+
+  kt::ManualSimulation simulation;
+  std::unique_ptr<kt::WroughtComponent> platform;
+  std::string startUp;
+};
+
+TEST_F(BoardTest, StartsWithoutAComplaint) {
+  EXPECT_EQ(startUp, "");
+  std::string later;
+  for (const kt::ComponentType& type : placeholder::all()) later += " " + type.name;
+  RecordProperty("placeholders", later);
+  std::cout << "Devices whose behaviour comes later:" << later << std::endl;
+}
+
+struct Window {
+  uint64_t first;
+  uint64_t size;
+  const char* port;       // below the board
+  uint64_t offset = 0;    // what the device sees of the first address
+  bool isAliased = true;  // once more 0x10000000 higher
+};
+
+/// Reads the first and the last word of a window, and expects both at the port.
+void expectAt(BoardTest& test, tq::TransactionGenerator& generator, const Window& window, uint64_t alias) {
+  auto& target = test.port<tq::Bus>(std::string("zep_kalu2_board.") + window.port);
+  std::vector<uint64_t> seen;
+  const void* witness =
+      target.doReadAccess.addBinding([&seen](tq::DownstreamRequest<tq::AccessRead>* request) {
+        seen.push_back(request->address);
+        return tq::Tx_Result::OK;
+      });
+  uint32_t value = 0;
+  for (uint64_t place : {uint64_t{0}, window.size - 4}) generator.read32(window.first + alias + place, value);
+  target.doReadAccess.removeBinding(witness);
+  EXPECT_EQ(seen, (std::vector{window.offset, window.offset + window.size - 4}))
+      << window.port << " at 0x" << std::hex << window.first + alias;
+}
+
+TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {
+  constexpr uint64_t K = 1024, M = K * K;
+  const Window expansion[] = {
+      {0x40100000, 4 * K, "GPIO0.tqbus"},           {0x40101000, 4 * K, "GPIO1.tqbus"},
+      {0x40102000, 4 * K, "GPIO2.tqbus"},           {0x40103000, 4 * K, "GPIO3.tqbus"},
+      {0x40110000, 4 * K, "dma0.tqbus_s"},          {0x40111000, 4 * K, "dma1.tqbus_s"},
+      {0x40112000, 4 * K, "dma2.tqbus_s"},          {0x40113000, 4 * K, "dma3.tqbus_s"},
+      {0x40200000, 4 * K, "UART0.tqbus"},           {0x40201000, 4 * K, "UART1.tqbus"},
+      {0x40202000, 4 * K, "UART2.tqbus"},           {0x40203000, 4 * K, "stub0.tqbus"},
+      {0x40204000, 4 * K, "stub1.tqbus"},           {0x40205000, 4 * K, "stub_spi0.tqbus"},
+      {0x40206000, 4 * K, "qs417_ssp_kalu2.tqbus"}, {0x40207000, 4 * K, "touchscreen_interface.tqbus"},
+      {0x40208000, 4 * K, "stub_i2c1.tqbus"},       {0x40209000, 20 * K, "stub_spi2.tqbus"},
+      {0x40300000, 4 * K, "VGA_interface.leds"},    {0x40301000, 4 * K, "stub_i2s.tqbus"},
+      {0x40302000, 4 * K, "fpga_sysctrl.tqBus"},    {0x41000000, 1280 * K, "VGA_interface.tqbus"},
+      {0x42000000, 1 * M, "smsc_91c111.tqbus"},
+  };
+  const Window mainBus[] = {
+      {0x21000000, 256 * K, "drx_710.mpc_kestr3_internal_sram0.tqbus_s", 0x21000000},
+      {0x21040000, 256 * K, "drx_710.mpc_kestr3_internal_sram1.tqbus_s", 0x21040000},
+      {0x28000000, 2 * M, "mpc_kestr3_ssram2.tqbus_s", 0x28000000},
+      {0x28200000, 2 * M, "mpc_kestr3_ssram3.tqbus_s", 0x28200000},
+      {0x4001F000, 4 * K, "drx_710.kestr3_cpuidentity.tqbus_s"},
+      {0x40080000, 4 * K, "drx_710.secure_control_register_block.tqbus_nonsecure_kestr", 0, false},
+      {0x50080000, 4 * K, "drx_710.secure_control_register_block.tqbus_secure_kestr", 0, false},
+      {0x50083000, 4 * K, "drx_710.mpc_kestr3_internal_sram0.config_tqbus_s", 0, false},
+      {0x50084000, 4 * K, "drx_710.mpc_kestr3_internal_sram1.config_tqbus_s", 0, false},
+      {0x48000000, 4 * K, "drx_710.timer0.tqbus_base_s[0]"},
+      {0x48001000, 4 * K, "drx_710.timer1.tqbus_base_s[0]"},
+      {0x48002000, 4 * K, "drx_710.timer2.tqbus_base_s[0]"},
+      {0x48003000, 4 * K, "drx_710.timer3.tqbus_base_s[0]"},
+      {0x58008000, 4 * K, "mpc_kestr3_ssram2.config_tqbus_s", 0, false},
+      {0x58009000, 4 * K, "mpc_kestr3_ssram3.config_tqbus_s", 0, false},
+      {0x48020000, 4 * K, "drx_710.kestr3_systeminfo.tqbus_s"},
+      {0x58021000, 4 * K, "drx_710.kestr3_systemcontrol.tqbus_s", 0, false},
+      {0x58022000, 4 * K, "drx_710.sys_ppu.tqbus_s", 0, false},
+      {0x58023000, 4 * K, "drx_710.cpu0core_ppu.tqbus_s", 0, false},
+      {0x58027000, 4 * K, "drx_710.crypto_ppu.tqbus_s", 0, false},
+      {0x58028000, 4 * K, "drx_710.mgmt_ppu.tqbus_s", 0, false},
+      {0x58029000, 4 * K, "drx_710.dbg_ppu.tqbus_s", 0, false},
+      {0x5802E000, 4 * K, "drx_710.s32k_watchdog.tqbus_s", 0, false},
+      {0x5802F000, 4 * K, "drx_710.s32k_timer.tqbus", 0, false},
+      {0x48040000, 4 * K, "drx_710.nonsecure_watchdog.ctl_tqbus_s", 0, false},
+      {0x48041000, 4 * K, "drx_710.nonsecure_watchdog.ref_tqbus_s", 0, false},
+      {0x58040000, 4 * K, "drx_710.secure_watchdog.ctl_tqbus_s", 0, false},
+      {0x58041000, 4 * K, "drx_710.secure_watchdog.ref_tqbus_s", 0, false},
+      {0x58100000, 4 * K, "drx_710.refcounter.tqbus_control_s", 0, false},
+      {0x48101000, 4 * K, "drx_710.refcounter.tqbus_read_s"},
+  };
+  // The controllers let only their own world pass, so each alias is read from its own side.
+  Master main(*this, "zep_kalu2_board.tqbus"), peripheral(*this, "zep_kalu2_board.qltp_s");
+  auto expectBoth = [&](Master& master, const Window& window) {
+    master.generator->setNonSecure(!(window.first & 0x10000000));
+    expectAt(*this, *master.generator, window, 0);
+    master.generator->setNonSecure(false);
+    if (window.isAliased) expectAt(*this, *master.generator, window, 0x10000000);
+  };
+  for (const Window& window : mainBus) expectBoth(main, window);
+  for (const Window& window : expansion) {
+    expectBoth(main, window);
+    expectBoth(peripheral, window);
+  }
+
+  for (uint64_t hole : {0x00000000, 0x10000000, 0x20000000, 0x30000000, 0x58024000, 0x5802A000, 0x48021000,
+                        0x58007000, 0x60000000, 0xE0000000}) {
+    uint32_t value = 0;
+    main.generator->setNonSecure(false);
+    EXPECT_FALSE(main.generator->read32(hole, value)) << std::hex << hole;
+  }
+}
+
+TEST_F(BoardTest, InterruptsReachTheProcessor) {
+  const struct {
+    const char* source;
+    int line;
+  } cases[] = {
+      {"drx_710.nonsecure_watchdog.WS1", 0},
+      {"drx_710.nonsecure_watchdog.WS0", 1},
+      {"drx_710.s32k_timer.irq_out", 2},
+      {"drx_710.timer0.cntpsirq[0]", 3},
+      {"drx_710.timer1.cntpsirq[0]", 4},
+      {"drx_710.timer2.cntpsirq[0]", 5},
+      {"drx_710.secure_control_register_block.mpc_out", 9},
+      {"drx_710.secure_control_register_block.ppc_out", 10},
+      {"drx_710.secure_control_register_block.msc_out", 11},
+      {"drx_710.mgmt_ppu.irq", 14},
+      {"drx_710.sys_ppu.irq", 15},
+      {"drx_710.cpu0core_ppu.irq", 16},
+      {"drx_710.crypto_ppu.irq", 20},
+      {"drx_710.timer3.cntpsirq[0]", 27},
+      {"UART0.rxInt", 32},
+      {"UART0.txInt", 33},
+      {"UART1.rxInt", 34},
+      {"UART1.txInt", 35},
+      {"UART2.rxInt", 36},
+      {"UART2.txInt", 37},
+      {"UART1.txOvrInt", 47},
+      {"smsc_91c111.intr", 48},
+      {"qs417_ssp_kalu2.intr", 52},
+      {"dma0.interr", 56},
+      {"dma0.inttc", 57},
+      {"dma0.intr", 58},
+      {"dma3.interr", 65},
+      {"dma3.inttc", 66},
+      {"dma3.intr", 67},
+      {"GPIO0.GPIO_Intr", 68},
+      {"GPIO3.GPIO_Intr", 71},
+      {"drx_710.s32k_watchdog.irq_out", -1},
+      {"drx_710.secure_watchdog.WS0", -1},
+      {"talax_watchdog.irq_out", -1},
+  };
+  std::string heard;
+  auto listen = [&heard](Signal& line, std::string name) {
+    line.setValue.addBinding(
+        [&heard, name](Signal::State state) { heard += name + (state == Signal::State::Set ? "+ " : "- "); });
+  };
+  for (int i = 0; i < 128; ++i)
+    listen(port<Signal>("cpu0.irq[" + std::to_string(i) + "]"), std::to_string(i));
+  listen(port<Signal>("cpu0.nmi"), "-1");
+  for (const auto& [source, line] : cases) {
+    heard.clear();
+    auto& signal = port<Signal>(std::string("zep_kalu2_board.") + source);
+    signal.drive(true);
+    signal.drive(false);
+    const std::string name = std::to_string(line);
+    EXPECT_EQ(heard, name + "+ " + name + "- ") << source;
+  }
+}
+
+TEST_F(BoardTest, ClocksTick) {
+  const struct {
+    const char* port;
+    double hertz;
+  } clocks[] = {{"cpu0.clk_in", 25e6},
+                {"cpu0.stclk", 25e3},
+                {"zep_kalu2_board.UART0.clock", 25e6},
+                {"zep_kalu2_board.kalu2_visualisation.clock_50Hz", 50},
+                {"zep_kalu2_board.drx_710.refcounter.clk_in", 100e6},
+                {"zep_kalu2_board.drx_710.s32k_timer.clock", 32e3}};
+  for (const auto& [name, hertz] : clocks) EXPECT_EQ(port<kt::ClockSignal>(name).rateInHz(), hertz) << name;
+}
+
+TEST_F(BoardTest, ASoftwareResetRestartsTheBoardOnceAndTellsItsCause) {
+  std::string heard;
+  port<Signal>("cpu0.sysreset").setValue.addBinding([&heard](Signal::State state) {
+    heard += state == Signal::State::Set ? '+' : '-';
+  });
+  Master main(*this, "zep_kalu2_board.tqbus");
+  constexpr uint64_t kSystemControl = 0x58021000;
+  for (const char* expected : {"+-", "+-+-"}) {
+    EXPECT_TRUE(main.generator->write32(kSystemControl + 0x108, 1u << 9));
+    EXPECT_EQ(heard, expected) << "a second request works like the first";
+  }
+  uint32_t syndrome = 0;
+  EXPECT_TRUE(main.generator->read32(kSystemControl + 0x100, syndrome));
+  EXPECT_EQ(syndrome, 1u | 1u << 5);
+}
+
+}  // namespace
