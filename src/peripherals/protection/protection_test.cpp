@@ -16,7 +16,7 @@ class Witness {
  public:
   Witness() : slave_(tq::BusSlave::type().instantiate("witness")) {
     device_.read.addBinding([this](tq::ReadTransaction transaction) {
-      seen = *transaction.attributes;
+      seen = transaction.attributes();
       labels += seen.userFlags & TransactionAttributes::kTargetSecure ? 'S' : 'n';
       ++accesses;
       return answer ? answer(transaction)
