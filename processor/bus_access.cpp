@@ -98,10 +98,10 @@ bool BusAccess::isNonSecure(uint32_t address) {
   constexpr uint32_t unitSize = 32;
   constexpr uint64_t nonSecure = 1 << 9, exempt = 1 << 11;
   uint64_t answer[4] = {};
-  tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3};
-  const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged,
-                                         .masterId = masterId};
-  if (attribution->read({address & ~(unitSize - 1), &record, &attributes}) != Tx_Result::OK) return false;
+  const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged, .masterId = masterId};
+  tq::DataTransferRecord record{
+      .data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3, .attributes = &attributes};
+  if (attribution->read({address & ~(unitSize - 1), &record}) != Tx_Result::OK) return false;
   const Region region{static_cast<uint32_t>(answer[0]), static_cast<uint32_t>(answer[1]),
                       (answer[2] & nonSecure) && !(answer[2] & exempt)};
   if (address >= region.first && address <= region.last) regions.push_back(region);
