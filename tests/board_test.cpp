@@ -146,8 +146,9 @@ TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {
     expectBoth(peripheral, window);
   }
 
-  for (uint64_t hole : {0x00000000, 0x10000000, 0x20000000, 0x30000000, 0x58024000, 0x5802A000, 0x48021000,
-                        0x58007000, 0x60000000, 0xE0000000}) {
+  for (uint64_t hole :
+       std::initializer_list<uint64_t>{0x00000000, 0x10000000, 0x20000000, 0x30000000, 0x58024000, 0x5802A000,
+                                       0x48021000, 0x58007000, 0x60000000, 0xE0000000}) {
     uint32_t value = 0;
     main.generator->setNonSecure(false);
     EXPECT_FALSE(main.generator->read32(hole, value)) << std::hex << hole;
