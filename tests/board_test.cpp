@@ -12,14 +12,14 @@ using kt::Signal;
 
 struct BoardTest : testing::Test {
   BoardTest() {
+    const kt::ComponentType& type = Platform::type();
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
-    // The last reset wins over the first sleep of the rate limiter.
-    platform = Platform::type().instantiate("top", &simulation,
-                                            {{"zep_kalu2_board.kalu2_visualisation.rate_limit-enable", "0"},
-                                             {"zep_kalu2_board.telnetterminal0.quiet", "1"},
-                                             {"zep_kalu2_board.telnetterminal1.quiet", "1"},
-                                             {"zep_kalu2_board.telnetterminal2.quiet", "1"}});
+    platform = type.instantiate("top", &simulation,
+                                {{"zep_kalu2_board.kalu2_visualisation.rate_limit-enable", "0"},
+                                 {"zep_kalu2_board.telnetterminal0.quiet", "1"},
+                                 {"zep_kalu2_board.telnetterminal1.quiet", "1"},
+                                 {"zep_kalu2_board.telnetterminal2.quiet", "1"}});
     platform->configure({});
     platform->init();
     platform->interconnect();
@@ -37,6 +37,11 @@ struct BoardTest : testing::Test {
       generator->setPrivileged(true);
       generator->setMasterId(0);
     }
+    /// The next access has to find its way again.
+    void forgetRoutes() {
+      dynamic_cast<tq::Bus&>(*component->lookupPort("tqbus_m")).busMapChanged(0, ~uint64_t{0});
+    }
+
     std::unique_ptr<kt::WroughtComponent> component;
     tq::TransactionMasterControl control;
     std::unique_ptr<tq::TransactionGenerator> generator;
@@ -69,7 +74,7 @@ struct Window {
 };
 
 /// Reads the first and the last word of a window, and expects both at the port.
-void expectAt(BoardTest& test, tq::TransactionGenerator& generator, const Window& window, uint64_t alias) {
+void expectAt(BoardTest& test, BoardTest::Master& master, const Window& window, uint64_t alias) {
   auto& target = test.port<tq::Bus>(std::string("zep_kalu2_board.") + window.port);
   std::vector<uint64_t> seen;
   const void* witness =
@@ -78,7 +83,10 @@ void expectAt(BoardTest& test, tq::TransactionGenerator& generator, const Window
         return tq::Tx_Result::OK;
       });
   uint32_t value = 0;
-  for (uint64_t place : {uint64_t{0}, window.size - 4}) generator.read32(window.first + alias + place, value);
+  for (uint64_t place : {uint64_t{0}, window.size - 4}) {
+    master.forgetRoutes();
+    master.generator->read32(window.first + alias + place, value);
+  }
   target.doReadAccess.removeBinding(witness);
   EXPECT_EQ(seen, (std::vector{window.offset, window.offset + window.size - 4}))
       << window.port << " at 0x" << std::hex << window.first + alias;
@@ -101,8 +109,10 @@ TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {
       {0x42000000, 1 * M, "smsc_91c111.tqbus"},
   };
   const Window mainBus[] = {
-      {0x21000000, 256 * K, "drx_710.mpc_kestr3_internal_sram0.tqbus_s", 0x21000000},
-      {0x21040000, 256 * K, "drx_710.mpc_kestr3_internal_sram1.tqbus_s", 0x21040000},
+      {0x21000000, 256 * K, "drx_710.mpc_kestr3_internal_sram0.tqbus_s", 0x21000000, false},
+      {0x31000000, 256 * K, "drx_710.mpc_kestr3_internal_sram0.tqbus_s", 0x31000000, false},
+      {0x21040000, 256 * K, "drx_710.mpc_kestr3_internal_sram1.tqbus_s", 0x21040000, false},
+      {0x31040000, 256 * K, "drx_710.mpc_kestr3_internal_sram1.tqbus_s", 0x31040000, false},
       {0x28000000, 2 * M, "mpc_kestr3_ssram2.tqbus_s", 0x28000000},
       {0x28200000, 2 * M, "mpc_kestr3_ssram3.tqbus_s", 0x28200000},
       {0x4001F000, 4 * K, "drx_710.kestr3_cpuidentity.tqbus_s"},
@@ -132,13 +142,10 @@ TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {
       {0x58100000, 4 * K, "drx_710.refcounter.tqbus_control_s", 0, false},
       {0x48101000, 4 * K, "drx_710.refcounter.tqbus_read_s"},
   };
-  // The controllers let only their own world pass, so each alias is read from its own side.
   Master main(*this, "zep_kalu2_board.tqbus"), peripheral(*this, "zep_kalu2_board.qltp_s");
   auto expectBoth = [&](Master& master, const Window& window) {
-    master.generator->setNonSecure(!(window.first & 0x10000000));
-    expectAt(*this, *master.generator, window, 0);
-    master.generator->setNonSecure(false);
-    if (window.isAliased) expectAt(*this, *master.generator, window, 0x10000000);
+    expectAt(*this, master, window, 0);
+    if (window.isAliased) expectAt(*this, master, window, 0x10000000);
   };
   for (const Window& window : mainBus) expectBoth(main, window);
   for (const Window& window : expansion) {
@@ -150,7 +157,6 @@ TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {
        std::initializer_list<uint64_t>{0x00000000, 0x10000000, 0x20000000, 0x30000000, 0x58024000, 0x5802A000,
                                        0x48021000, 0x58007000, 0x60000000, 0xE0000000}) {
     uint32_t value = 0;
-    main.generator->setNonSecure(false);
     EXPECT_FALSE(main.generator->read32(hole, value)) << std::hex << hole;
   }
 }
