@@ -34,6 +34,13 @@ static inline void uart_print(uint32_t uart, const char *text) {
   while (*text) uart_put(uart, *text++);
 }
 
+// Memory on the board.
+#define BOARD_MEMORY 0x38000000u
+
+// Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for each.
+#define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
+#define UART0_PERIPHERAL (1u << 5)  // of controller 1
+
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
 #define SOFTWARE_INTERRUPT REGISTER(0x02000000)

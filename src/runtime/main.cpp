@@ -122,6 +122,8 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   scx::scx_initialize(kPlatform, *controller);
   const std::unique_ptr<void, void (*)(void*)> engine(controller.get(),
                                                       [](void*) { scx::SimulationEngine::destroy(); });
+  // SystemC says at the end of every run that it was stopped.
+  sc_core::sc_report_handler::set_actions("/OSCI/SystemC", sc_core::SC_INFO, sc_core::SC_DO_NOTHING);
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());

@@ -1,0 +1,24 @@
+// Sleeps until the processor's timer wakes it, ten times for a millisecond.
+
+#include <stdio.h>
+
+#include "board.h"
+
+static const uint32_t period = CORE_CLOCK / 1000;
+static volatile int wakeUps;
+
+__attribute__((interrupt, aligned(4))) void trap(void) {
+  set_timer(time_now() + period);
+  ++wakeUps;
+}
+
+int main(void) {
+  const uint64_t start = time_now();
+  set_timer(start + period);
+  SET_CSR(mie, TIMER_INTERRUPT_BIT);
+  SET_CSR(mstatus, INTERRUPTS_ON);
+  while (wakeUps < 10) wait_for_interrupt();
+  const uint32_t passed = (uint32_t)(time_now() - start);
+  printf("%d wake-ups in %lu us\n", wakeUps, (unsigned long)(passed / (CORE_CLOCK / 1000000)));
+  return passed >= 10 * period && passed < 11 * period ? 0 : 1;
+}

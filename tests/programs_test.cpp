@@ -1,0 +1,65 @@
+// Compiled target programs on the whole platform: what they print and how they end.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <string>
+
+namespace {
+
+struct Outcome {
+  std::string output;
+  int exitCode;
+};
+
+/// Starts the program as a user does, as fast as the host can.
+Outcome run(const std::string& arguments) {
+  const std::string command =
+      "./bin/kalu2 -q -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
+      " -C zep_kalu2_board.telnetterminal0.start_telnet=0 -C zep_kalu2_board.UART0.out_file=-"
+      " -C zep_kalu2_board.UART0.unbuffered_output=1 " +
+      arguments + " 2>&1";
+  Outcome run;
+  FILE* program = popen(command.c_str(), "r");
+  for (int character; (character = std::fgetc(program)) != EOF;) run.output += static_cast<char>(character);
+  const int status = pclose(program);
+  run.exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  return run;
+}
+
+struct Program {
+  const char* arguments;
+  const char* prints;
+  int exitCode;
+};
+
+class ProgramTest : public testing::TestWithParam<Program> {};
+INSTANTIATE_TEST_SUITE_P(
+    Firmware, ProgramTest,
+    testing::Values(Program{"firmware/hello.elf", "Hello, world\n", 3},
+                    Program{"firmware/demo.elf --cyclelimit 100000", "Hello from the board.", 0},
+                    Program{"firmware/interrupts.elf", "Sent by interrupts\r\n20 interrupts\n", 0},
+                    Program{"firmware/timers.elf", "10 wake-ups in 1000", 0},
+                    Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
+                    Program{"firmware/security.elf", "20, 40, 40\n", 0},
+                    Program{"processor/programs/O2/architecture.elf", "", 0},
+                    Program{"bin/kalu2", "'bin/kalu2' is not for this processor", 1},
+                    Program{"", "There is no program at 0x10000000", 1}));
+
+TEST_P(ProgramTest, PrintsAndEndsAsItsSourceSays) {
+  const Outcome result = run(GetParam().arguments);
+  EXPECT_NE(result.output.find(GetParam().prints), std::string::npos) << result.output;
+  EXPECT_EQ(result.exitCode, GetParam().exitCode);
+}
+
+TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
+  const auto instructions = [] {
+    const std::string output = run("firmware/interrupts.elf --stat").output;
+    const size_t end = output.find(" Inst)");
+    return end == std::string::npos ? output
+                                    : output.substr(output.rfind('(', end), end - output.rfind('(', end));
+  };
+  EXPECT_EQ(instructions(), instructions());
+}
+
+}  // namespace
