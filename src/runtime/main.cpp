@@ -82,6 +82,13 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
   arguments = std::move(others);
 }
 
+/// SystemC ends every run with the message that it was stopped, which is no news.
+void showReport(const sc_core::sc_report& report, const sc_core::sc_actions& actions) {
+  const bool isStopMessage = report.get_severity() == sc_core::SC_INFO &&
+                             std::string_view(report.get_msg_type()) == "/OSCI/SystemC";
+  if (!isStopMessage) sc_core::sc_report_handler::default_handler(report, actions);
+}
+
 /// Errors are shown and counted; they neither throw nor abort.
 void keepRunningAfterErrors() {
   if (std::getenv("QN_SCX_DISABLE_NON_DEFAULT_SYSC_ACTIONS")) return;
@@ -122,8 +129,6 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   scx::scx_initialize(kPlatform, *controller);
   const std::unique_ptr<void, void (*)(void*)> engine(controller.get(),
                                                       [](void*) { scx::SimulationEngine::destroy(); });
-  // SystemC says at the end of every run that it was stopped.
-  sc_core::sc_report_handler::set_actions("/OSCI/SystemC", sc_core::SC_INFO, sc_core::SC_DO_NOTHING);
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
@@ -146,6 +151,7 @@ int sc_main(int argc, char* argv[]) {
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
+  sc_core::sc_report_handler::set_handler(&showReport);
   std::vector<std::string> arguments(argv, argv + argc);
   try {
     const StartupOptions startup(arguments);
