@@ -81,7 +81,7 @@ void TALAX_UART::onReset(int) {
 // ---- Registers
 
 uint32_t TALAX_UART::readData() {
-  receiveFull_ = false;
+  if (std::exchange(receiveFull_, false)) data_ = received_;
   return data_;
 }
 
@@ -163,7 +163,7 @@ void TALAX_UART::transmit() {
 void TALAX_UART::receive() {
   const uint16_t input = nextInput();
   if (input & kNoCharacter) return;
-  data_ = input & 0xFF;
+  received_ = input & 0xFF;
   if (receiveFull_) {
     receiveOverrun_ = true;
     raise(ReceiveOverrun);
@@ -174,6 +174,7 @@ void TALAX_UART::receive() {
 
 uint16_t TALAX_UART::nextInput() {
   if (!script_.isActive()) return serial_out.dataReceive();
+  if (receiveFull_) return kNoCharacter;  // a script types no faster than the target reads
   const std::optional<uint8_t> character = script_.read();
   return character ? *character : kNoCharacter;
 }

@@ -67,11 +67,12 @@ class TALAX_UART final : public kt::WroughtComponent {
   kt::TimerControl timer;
   kt::ClockRateControl rate;
 
-  uint32_t data_ = 0;
+  uint32_t data_ = 0;  // what software wrote or read last
   uint32_t control_ = 0;
   uint32_t interrupts_ = 0;
   uint32_t baudDivisor_ = 0;
   uint8_t toTransmit_ = 0;
+  uint8_t received_ = 0;  // apart from what is written meanwhile
   bool transmitFull_ = false;
   bool receiveFull_ = false;
   bool receiveOverrun_ = false;  // nothing more is received until the target has taken note

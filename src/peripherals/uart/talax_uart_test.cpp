@@ -56,7 +56,9 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   uart.advance(2);
   EXPECT_EQ(uart.sent, std::vector<uint16_t>{'x'});
   EXPECT_EQ(uart.read(State), 2u);
+  uart.write(Data, 'X');
   EXPECT_EQ(uart.read(Data), 'a');
+  uart.write(State, 0);
   EXPECT_EQ(uart.read(State), 0u);
 
   uart.write(BaudDivisor, 0x1232);
@@ -112,6 +114,7 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   uart.passCharacters(5);
   EXPECT_EQ(uart.read(State), 0u);
   uart.print("name? ");
+  uart.passCharacters(5);
   std::string answer(1, static_cast<char>(uart.read(Data)));
   for (int i = 0; i < 3; ++i) {
     uart.passCharacters(1);
