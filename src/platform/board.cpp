@@ -18,6 +18,8 @@
 #include "peripherals/signals/or_gate.h"
 #include "peripherals/subsystem/signal_router.h"
 #include "peripherals/system_control/talax_sysctrl.h"
+#include "peripherals/timers/fpga_sysctrl.h"
+#include "peripherals/timers/talax_timer.h"
 #include "peripherals/uart/talax_uart.h"
 #include "peripherals/vga/kalu2_vga.h"
 #include "peripherals/watchdog/talax_watchdog.h"
@@ -147,13 +149,13 @@ std::vector<kt::Child> childRows() {
       {"UART1", TALAX_UART::type()},
       {"kalu2_visualisation", KALU2_Visualisation::type(), {{"cpu_name", &Board::cpu_name}}},
       {"kalu2_lcd", placeholder::type("KALU2_LCD")},
-      {"fpga_sysctrl", placeholder::type("FPGA_SysCtrl")},
+      {"fpga_sysctrl", FPGA_SysCtrl::type()},
       {"telnetterminal0", TelnetTerminal::type()},
       {"telnetterminal1", TelnetTerminal::type()},
       {"telnetterminal2", TelnetTerminal::type()},
       {"PSRAM_J3", RAMDevice::type()},
       {"UART0", TALAX_UART::type()},
-      {"kalu2_timer1", placeholder::type("TALAX_Timer")},
+      {"kalu2_timer1", TALAX_Timer::type()},
       {"VGA_interface",
        KALU2_VGA::type(),
        {{"SCC_ID.AN", &Board::SCC_ID_AN},
@@ -162,9 +164,9 @@ std::vector<kt::Child> childRows() {
       {"talax_sysctrl", TALAX_SysCtrl::type()},
       {"GPIO1", TALAX_GPIO::type()},
       {"talax_watchdog", TALAX_Watchdog::type()},
-      {"kalu2_timer0", placeholder::type("TALAX_Timer")},
+      {"kalu2_timer0", TALAX_Timer::type()},
       {"GPIO0", TALAX_GPIO::type()},
-      {"kalu2_talax_dualtimer", placeholder::type("TALAX_DualTimer")},
+      {"kalu2_talax_dualtimer", TALAX_DualTimer::type()},
       {"PSRAM", RAMDevice::type()},
       {"ssram2", RAMDevice::type()},
       {"ssram1", RAMDevice::type()},

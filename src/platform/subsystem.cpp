@@ -15,6 +15,7 @@
 #include "peripherals/subsystem/signal_router.h"
 #include "peripherals/subsystem/system_control.h"
 #include "peripherals/subsystem/system_info.h"
+#include "peripherals/timers/talax_timer.h"
 #include "peripherals/watchdog/talax_watchdog.h"
 
 namespace {
@@ -170,7 +171,7 @@ std::vector<kt::Child> childRows() {
        guardsInternalMemory},
       {"qrm_ppc_kestr3_subsystem0", KESTR_PeripheralProtectionController::type(), followsGating},
       {"qrm_ppc_kestr3_subsystem1", KESTR_PeripheralProtectionController::type(), followsGating},
-      {"s32k_timer", placeholder::type("TALAX_Timer")},
+      {"s32k_timer", TALAX_Timer::type()},
       {"s32k_watchdog", TALAX_Watchdog::type()},
       {"pdcm", placeholder::type("KESTR_PowerDependencyControlMatrix"), {{"ppu_version", 1}}},
       {"acg_sram0", KESTR_AccessControlGate::type(), alwaysEnabled},

@@ -1,0 +1,55 @@
+// One counter of the kit's timers: it runs down from a load value, raises an interrupt and goes on.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+/// A part of a timer, which puts registers before it. Nothing counts tick by tick: the value is worked out
+/// from the time that is left.
+class CounterModule final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+  // The control word.
+  static constexpr uint32_t kOneShot = 1 << 0;
+  static constexpr uint32_t k32Bits = 1 << 1;  // or 16
+  static constexpr uint32_t kPrescale = 3 << 2;
+  static constexpr uint32_t kInterruptEnable = 1 << 5;
+  static constexpr uint32_t kPeriodic = 1 << 6;  // or free-running
+  static constexpr uint32_t kEnable = 1 << 7;
+
+  uint32_t control() const { return control_; }
+  /// Starts over from the load value, whatever has changed.
+  void writeControl(uint32_t value);
+  /// Changes single bits; only a change of kEnable starts over.
+  void setControl(uint32_t bits, bool on) { control_ = on ? control_ | bits : control_ & ~bits; }
+  uint32_t load() const { return load_; }
+  void setLoad(uint32_t value);
+  /// For the next time that the counter loads itself.
+  void setBackgroundLoad(uint32_t value) { load_ = value; }
+  void restart();
+  uint32_t value();
+  bool rawInterrupt() const { return rawInterrupt_; }
+  void clearInterrupt();
+
+ private:
+  void onReset(int level) override;
+  uint32_t expired();
+  uint32_t run(uint64_t ticks);
+  uint32_t prescaleShift() const;
+
+  kt::ClockSignal clk_in;
+  kt::Signal intr_out;
+  kt::TimerControl timer;
+
+  uint32_t control_ = kInterruptEnable;
+  uint32_t load_ = 0;
+  bool rawInterrupt_ = false;
+  uint64_t pendingTicks_ = kIdle;  // beyond those that the clock timer counts now
+  static constexpr uint64_t kIdle = 0xFFFFFFFF;
+};
