@@ -98,7 +98,8 @@ bool BusAccess::isNonSecure(uint32_t address) {
   constexpr uint32_t unitSize = 32;
   constexpr uint64_t nonSecure = 1 << 9, exempt = 1 << 11;
   uint64_t answer[4] = {};
-  const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged, .masterId = masterId};
+  const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged,
+                                         .masterId = masterId};
   tq::DataTransferRecord record{
       .data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3, .attributes = &attributes};
   if (attribution->read({address & ~(unitSize - 1), &record}) != Tx_Result::OK) return false;

@@ -133,6 +133,8 @@ class Core {
   /// In place of those that were there.
   void setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data);
   const Hit& hit() const { return lastHit; }
+  /// The next run() doesn't stop at the instruction that it starts with.
+  void passBreakpoint() { passBreakpointAt = pc; }
 
   struct Trap {
     uint32_t cause, pc, value;

@@ -218,6 +218,11 @@ void ProcessorView::onBreakpointsChanged() {
   processor.core.setBreakpoints(std::move(code), std::move(data));
 }
 
+/// Who continues at a breakpoint has seen it; only the very first instruction is news.
+void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
+  if (mode == KUMO_EXECMODE_Run && processor.core.instructions() > 0) processor.core.passBreakpoint();
+}
+
 void ProcessorView::reportHit(const Core::Hit& hit) {
   const bool isCode = hit.kind == Core::Hit::Kind::Code;
   std::vector<uint32_t> temporary;

@@ -1,0 +1,160 @@
+// A debugger at work on the whole platform, from a thread of its own as those of the debug servers.
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "components/debug_client.h"
+#include "platform/top.h"
+#include "runtime/platform_module.h"
+#include "runtime/simulation_engine.h"
+#include "runtime/simulation_fixture.h"
+
+extern "C" int sc_main(int, char**) { return 0; }
+
+namespace {
+
+using namespace eslapi;
+
+/// Hears of stops on the simulation thread and lets the debugger's thread wait for them.
+class Debugger final : public KUMOCallbackObj {
+ public:
+  /// The id of the breakpoint that was hit since the last stop, or 0.
+  uint32_t waitForStop() {
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [&] { return stopped; });
+    stopped = false;
+    return std::exchange(breakpoint, 0);
+  }
+
+  KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
+  void modeChange(uint32_t mode, uint32_t breakpointHit) override {
+    std::lock_guard lock(mutex);
+    if (mode == KUMO_EXECMODE_Bpt) breakpoint = breakpointHit;
+    if (mode == KUMO_EXECMODE_Stop) stopped = true;
+    changed.notify_all();
+  }
+  uint32_t appliOpen(const char*, const char*) override { return 0; }
+  void appliInput(uint32_t, uint32_t, uint32_t*, char*) override {}
+  void appliOutput(uint32_t, uint32_t count, uint32_t* got, const char* text) override {
+    output.append(text, *got = count);
+  }
+  uint32_t appliClose(uint32_t) override { return 0; }
+  void doString(const char*) override {}
+  void reset(uint32_t) override {}
+  void cycleTick() override {}
+  void killInterface() override {}
+  uint32_t bypass(uint32_t, const char*, uint32_t, char*) override { return 0; }
+  uint32_t lookupSymbol(uint32_t, const char*, uint32_t, char*) override { return 0; }
+  void refresh(uint32_t) override {}
+
+  std::string output;
+
+ private:
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool stopped = false;
+  uint32_t breakpoint = 0;
+};
+
+struct DebuggingTest : scx::Simulation {
+  DebuggingTest() {
+    setenv("QN_SCX_DISABLE_BANNER", "1", 1);
+    scx::SimulationEngine::create("top", *controller);
+    engine().enableDebug(false, true, true);
+    module = std::make_unique<scx::PlatformModule>("top", Platform::type());
+    for (const char* setting : {"zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0",
+                                "zep_kalu2_board.telnetterminal0.start_telnet=0"}) {
+      const std::string_view text = setting;
+      engine().setParameter(std::string(text.substr(0, text.find('='))),
+                            std::string(text.substr(text.find('=') + 1)));
+    }
+  }
+  ~DebuggingTest() override {
+    module.reset();
+    scx::SimulationEngine::destroy();
+  }
+  static scx::SimulationEngine& engine() { return scx::getSimulationEngine(); }
+
+  /// Stops the simulation when the program is loaded, and then lets the session run on a thread of its own.
+  void debug(const std::string& program, std::function<void()> session) {
+    engine().loadApplicationAll(program);
+    std::thread thread;
+    const auto begin = scheduler->createTimer("begin", [&]() -> uint64_t {
+      cpu = engine().targets().processors().at(0)->debugView;
+      const uint8_t everything[KUMO_CB_Count] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+      cpu->KUMOXfaceAddCallback(&debugger, everything);
+      cpu->KUMOExecStop();
+      thread = std::thread([&] {
+        debugger.waitForStop();
+        session();
+        cpu->KUMOXfaceRemoveCallback(&debugger);
+        engine().requestShutdown();
+      });
+      return 0;
+    });
+    begin->set(0);
+    sc_core::sc_start();
+    thread.join();
+  }
+
+  uint32_t setBreakpoint(KUMOBptRequest_t request, uint64_t address) {
+    request.address.location.addr = address;
+    request.enabled = 1;
+    uint32_t id = 0;
+    EXPECT_EQ(cpu->KUMOBptSet(&request, &id), KUMO_STATUS_OK) << errorText(*cpu, KUMO_STATUS_GeneralError);
+    return id;
+  }
+  uint32_t runToStop() {
+    EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
+    return debugger.waitForStop();
+  }
+  uint32_t memory(uint64_t address) {
+    uint32_t word = 0, read = 0;
+    const KUMOFullAddress_t from{.location = {0, address}};
+    EXPECT_EQ(cpu->KUMOMemRead(from, 1, 4, reinterpret_cast<uint8_t*>(&word), &read, false), KUMO_STATUS_OK);
+    return word;
+  }
+
+  std::unique_ptr<scx::PlatformModule> module;
+  KUMO* cpu = nullptr;
+  Debugger debugger;
+};
+
+TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = cpu->KUMOGetPC();
+    EXPECT_EQ(cpu->KUMOExecSingleStep(2, false, false), KUMO_STATUS_OK);
+    EXPECT_EQ(debugger.waitForStop(), 0u);
+    EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
+
+    // The program writes its first character to the serial port.
+    const uint32_t written =
+        setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_WRITE}, 0x50200000);
+    EXPECT_EQ(runToStop(), written);
+    EXPECT_EQ(memory(0x50200000), 'H');
+    EXPECT_EQ(runToStop(), written);
+    EXPECT_EQ(memory(0x50200000), 'e');
+    EXPECT_EQ(cpu->KUMOBptClear(written), KUMO_STATUS_OK);
+
+    // The loop comes back to where it is now.
+    const uint64_t here = cpu->KUMOGetPC();
+    const uint32_t inLoop = setBreakpoint({}, here);
+    for (const char next : {'l', 'l', 'o'}) {
+      EXPECT_EQ(runToStop(), inLoop);
+      EXPECT_EQ(cpu->KUMOGetPC(), here);
+      EXPECT_EQ(memory(0x50200000), static_cast<uint32_t>(next));
+    }
+
+    uint64_t before = 0, after = 0;
+    cpu->KUMOBptClear(inLoop);
+    cpu->KUMOGetCycleCount(before, false);
+    EXPECT_EQ(cpu->KUMOExecSingleStep(100000, true, false), KUMO_STATUS_OK);
+    debugger.waitForStop();
+    cpu->KUMOGetCycleCount(after, false);
+    EXPECT_EQ(after - before, 100000u);
+  });
+}
+
+}  // namespace
