@@ -17,10 +17,20 @@ std::string_view withoutPlatform(std::string_view instance) {
 
 }  // namespace
 
-void DebugTargets::add(eslapi::KUMOTargetInfo_t info) {
-  info.id = static_cast<uint32_t>(targets_.size());
-  info.systemName = "Wrought Tool:" + simulationName_;
-  targets_.push_back({info});
+void DebugTargets::describe(const std::string& platformName,
+                            const std::vector<kt::DescribedInstance>& instances) {
+  targets_.reserve(instances.size());
+  for (const kt::DescribedInstance& instance : instances) {
+    eslapi::KUMOTargetInfo_t& info = targets_.emplace_back().info;
+    info.targetName = instance.type->name;
+    info.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path);
+    info.version = instance.type->version;
+    info.description = instance.type->description;
+    info.componentType = instance.type->kind;
+    info.numberOfParameters = uint32_t(instance.parameters.size());
+    info.executesSoftware = instance.type->executesSoftware;
+    info.systemName = "Wrought Tool:" + simulationName_;
+  }
 }
 
 void DebugTargets::attach(const kt::KUMOMap& debugViews) {

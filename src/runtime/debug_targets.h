@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
+#include "components/component_type.h"
 #include "components/debug_interface.h"
 #include "components/debug_simulation.h"
-#include "framework/control_protocol.h"
 
 namespace scx {
 
@@ -30,8 +30,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     registerAs<eslapi::KUMOBroker>(registry, this);
   }
 
-  /// Enters an instance that doesn't exist yet.
-  void add(eslapi::KUMOTargetInfo_t info);
+  /// Enters the instances of a platform that doesn't exist yet.
+  void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
   /// The platform exists: drops the instances without a debug view and numbers the others.
   void attach(const kt::KUMOMap& debugViews);
 

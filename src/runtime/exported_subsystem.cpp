@@ -17,7 +17,8 @@ void send(Behaviour& behaviour, Arguments&&... arguments) {
 }  // namespace
 
 ExportedVirtualSubsystem::ExportedVirtualSubsystem(std::string name, const kt::ComponentType& type)
-    : parameters(name, type, getSimulationEngine().targets()),
+    : instances(describeInstances(type)),
+      parameters(name, instances, getSimulationEngine().targets()),
       loader(name, getSimulationEngine().targets(), [this] { return engine_.breathe(); }),
       name_(std::move(name)),
       type_(type),

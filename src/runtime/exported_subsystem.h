@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "components/component_type.h"
 #include "runtime/platform_parameters.h"
@@ -22,7 +23,6 @@ class ExportedVirtualSubsystem {
   ~ExportedVirtualSubsystem();
 
   const std::string& getName() const { return name_; }
-  const kt::ComponentType& type() const { return type_; }
 
   // The steps of the platform's life, in this order. Until it is instantiated there is nobody to hear of
   // them.
@@ -39,6 +39,7 @@ class ExportedVirtualSubsystem {
   /// Lets the components do what they do while the simulation stands still.
   void idle();
 
+  const std::vector<kt::DescribedInstance> instances;
   PlatformParameters parameters;
   ProgramLoader loader;
 

@@ -28,13 +28,14 @@ eslapi::KUMOParameterInfo_t recordOf(const kt::ParameterInfo& parameter) {
 
 }  // namespace
 
-PlatformParameters::PlatformParameters(std::string platformName, const kt::ComponentType& platform,
+PlatformParameters::PlatformParameters(std::string platformName,
+                                       const std::vector<kt::DescribedInstance>& instances,
                                        const DebugTargets& targets)
     : platformName_(std::move(platformName)), targets_(targets) {
-  for (const kt::DescribedInstance& instance : describeInstances(platform)) {
+  for (const kt::DescribedInstance& instance : instances) {
     const std::string prefix = instance.path.empty() ? "" : instance.path + ".";
     for (const kt::ParameterInfo& parameter : instance.parameters)
-      infos_.insert_or_assign(prefix + parameter.name, recordOf(parameter));
+      infos_.insert_or_assign(prefix + parameter.name, &parameter);
   }
 }
 
@@ -65,9 +66,9 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     return false;
   };
   std::string fault;
-  auto value = parseParameterValue(info, text, fault);
+  auto value = parseParameterValue(recordOf(*info), text, fault);
   if (!value) return refuse(fault);
-  if (isLive(info)) {
+  if (isLive(*info)) {
     eslapi::KUMO* component = debugViewOf(name);
     if (!component) return false;
     eslapi::KUMOFactoryErrorMessage_t error;
@@ -82,18 +83,18 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   auto found = find(fullName);
   if (found == infos_.end()) return false;
   const auto& [name, info] = *found;
-  if (isLive(info)) return getLive(name, info, value);
-  if (!given_[name].getText(value)) value = defaultTextOf(info);
+  if (isLive(*info)) return getLive(name, *info, value);
+  if (!given_[name].getText(value)) value = defaultTextOf(recordOf(*info));
   return true;
 }
 
-bool PlatformParameters::getLive(const std::string& name, const eslapi::KUMOParameterInfo_t& info,
+bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInfo& info,
                                  std::string& value) const {
   eslapi::KUMO* component = debugViewOf(name);
   if (!component) return false;
   eslapi::KUMOParameterValue_t record;
-  record.parameterID = info.id;
-  record.dataType = info.dataType;
+  record.parameterID = info.id();
+  record.dataType = static_cast<eslapi::KUMOParameterType_t>(info.kind);
   uint32_t count = 0;
   if (component->KUMOGetParameterValues(1, &count, &record) || count != 1) {
     getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
@@ -105,8 +106,9 @@ bool PlatformParameters::getLive(const std::string& name, const eslapi::KUMOPara
 
 std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
   std::vector<eslapi::KUMOParameterInfo_t> all;
+  all.reserve(infos_.size());
   for (const auto& [name, info] : infos_) {
-    all.push_back(info);
+    all.push_back(recordOf(*info));
     all.back().name = name;
   }
   return all;

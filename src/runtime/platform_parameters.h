@@ -15,7 +15,8 @@ namespace scx {
 /// reset, run-time parameters live in the components; all others are what the platform was built from.
 class PlatformParameters {
  public:
-  PlatformParameters(std::string platformName, const kt::ComponentType& platform,
+  /// The instances must live as long as this does.
+  PlatformParameters(std::string platformName, const std::vector<kt::DescribedInstance>& instances,
                      const DebugTargets& targets);
 
   /// False when there is no such parameter, or when it refuses the value; the reason is reported.
@@ -30,13 +31,15 @@ class PlatformParameters {
   void platformIsReset() { isReset_ = true; }
 
  private:
-  using Infos = std::map<std::string, eslapi::KUMOParameterInfo_t, std::less<>>;
+  using Infos = std::map<std::string, const kt::ParameterInfo*, std::less<>>;
 
   Infos::const_iterator find(std::string_view name) const;
-  bool isLive(const eslapi::KUMOParameterInfo_t& info) const { return isReset_ && info.isRunTime; }
+  bool isLive(const kt::ParameterInfo& info) const {
+    return isReset_ && info.change == kt::Change::AtRunTime;
+  }
   /// The debug view of the instance that has the parameter; a missing one is reported.
   eslapi::KUMO* debugViewOf(const std::string& name) const;
-  bool getLive(const std::string& name, const eslapi::KUMOParameterInfo_t& info, std::string& value) const;
+  bool getLive(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
 
   const std::string platformName_;
   const DebugTargets& targets_;

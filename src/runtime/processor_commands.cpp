@@ -146,4 +146,11 @@ bool stepCycles(const DebugTargets& targets, uint64_t cycles) {
   return false;
 }
 
+std::optional<uint64_t> countCycles(const DebugTargets& targets) {
+  const auto processors = targets.processors();
+  uint64_t cycles = 0;
+  if (processors.empty() || processors[0]->debugView->KUMOGetCycleCount(cycles, false)) return {};
+  return cycles;
+}
+
 }  // namespace scx

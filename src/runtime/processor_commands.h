@@ -1,6 +1,8 @@
 // What the command line asks of processors without a debugger: breakpoints, start addresses and memory dumps.
 #pragma once
 
+#include <optional>
+
 #include "runtime/debug_targets.h"
 #include "runtime/run_settings.h"
 
@@ -13,5 +15,7 @@ void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings
 
 /// Lets the processor run for so many cycles; false, with a message, when it can't.
 bool stepCycles(const DebugTargets& targets, uint64_t cycles);
+/// The cycles that the processor has done; nothing when it doesn't count them.
+std::optional<uint64_t> countCycles(const DebugTargets& targets);
 
 }  // namespace scx

@@ -128,17 +128,7 @@ void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
   else if (!std::getenv("QN_SCX_DISABLE_BANNER"))
     std::cout << "\n" << kt::versionBanner() << std::endl;
 
-  for (const kt::DescribedInstance& instance : describeInstances(platform.type())) {
-    eslapi::KUMOTargetInfo_t info;
-    info.targetName = instance.type->name;
-    info.instanceName = platform.getName() + (instance.path.empty() ? "" : "." + instance.path);
-    info.version = instance.type->version;
-    info.description = instance.type->description;
-    info.componentType = instance.type->kind;
-    info.numberOfParameters = uint32_t(instance.parameters.size());
-    info.executesSoftware = instance.type->executesSoftware;
-    targets_.add(info);
-  }
+  targets_.describe(platform.getName(), platform.instances);
 }
 
 void SimulationEngine::unregisterSubsystem(ExportedVirtualSubsystem& platform) {
@@ -239,12 +229,11 @@ void SimulationEngine::reset() {
 
 void SimulationEngine::startRun() {
   if (debugEnabled_ && !runSimulation_) return;
-  if (settings.cycleLimit == 0)
-    controller_.run();
-  else if (!stepCycles(targets_, settings.cycleLimit)) {
-    ++errorCount_;
-    requestShutdown();
-  }
+  if (settings.cycleLimit == 0) return controller_.run();
+  lastCycle_ = countCycles(targets_).value_or(0) + settings.cycleLimit;
+  if (stepCycles(targets_, settings.cycleLimit)) return;
+  ++errorCount_;
+  requestShutdown();
 }
 
 void SimulationEngine::resetAgain() {
@@ -319,7 +308,7 @@ void SimulationEngine::notify_stopped() {
   if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;
-  if (settings.cycleLimit)
+  if (settings.cycleLimit && countCycles(targets_).value_or(lastCycle_) >= lastCycle_)
     getReportHandler().info("Simulation is stopping. Reason", "Cycle limit has been exceeded.");
   requestShutdown();
 }
