@@ -139,7 +139,8 @@ TEST_F(CommandLineTest, ListsParameters) {
 }
 
 TEST_F(CommandLineTest, StopsAtItsLimits) {
-  const ProgramResult simulated = runProgram({"--simlimit", "0.001", "--stat"});
+  const std::string idle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // there is no program
+  const ProgramResult simulated = runProgram({"--simlimit", "0.001", "--stat", "-C", idle});
   EXPECT_EQ(simulated.status, 0) << simulated.errors;
   EXPECT_NE(simulated.output.find("Simulated time has been exceeded."), std::string::npos);
   EXPECT_NE(simulated.output.find(": 0.001000s\n"), std::string::npos) << simulated.output;
