@@ -156,6 +156,19 @@ TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
   EXPECT_FALSE(bus->readBurst(~uint64_t{0} - 7, words, 2, 4));
 }
 
+TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
+  Bus port;
+  port.connectTo(*board->lookupPort("outer.tqbus_s"));
+  uint64_t value = 0x1122334455667788;
+  DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&value), .widthCode = 3};
+  EXPECT_EQ(port.write({kMemory + 0xFFE, &record}), Tx_Result::OK) << "across two pages";
+  value = 0;
+  EXPECT_EQ(port.debugRead({kMemory + 0xFFE, &record}), Tx_Result::OK);
+  EXPECT_EQ(value, 0x1122334455667788u);
+  EXPECT_EQ(read(kMemory + 0x1000), 0x33445566u);
+  EXPECT_EQ(port.read({0x10000000, &record}), Tx_Result::SLVERR);
+}
+
 /// Anything may happen to the bus between two accesses, and sometimes in the middle of one. What comes out is
 /// compared with a model that knows no pages, ways or pointers.
 class RandomBus : public BusTest {

@@ -10,8 +10,8 @@ struct AttributedRegion {
   static constexpr uint64_t kNonSecureCallable = 1u << 10;
   static constexpr uint64_t kExempt = 1u << 11;
 
-  uint64_t first = 0;  // a multiple of 32
-  uint64_t last = 0;   // its lowest five bits are set
+  uint64_t first = 0;       // a multiple of 32
+  uint64_t last = 0;        // its lowest five bits are set
   uint64_t attributes = 0;  // the bits above, and the region's number in the lowest eight
   uint64_t reserved = 0;
 
