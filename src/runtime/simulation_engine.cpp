@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "framework/numbers.h"
 #include "framework/tasks.h"
 #include "framework/text.h"
 #include "framework/version.h"
@@ -13,6 +14,7 @@
 #include "runtime/listings.h"
 #include "runtime/processor_commands.h"
 #include "runtime/report_handler.h"
+#include "runtime/sorel_control.h"
 #include "runtime/target_console.h"
 
 namespace scx {
@@ -58,6 +60,13 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   components_.registerComponent("qtrRegistry", &traceInterfaces_);
   bindPorts();
   controller.add_callback(*this);
+  sorel_ = std::make_unique<SorelControl>(*this);
+  for (const char* variable : {"SOREL_START_SERVER", "SOREL_ALLOW_REMOTE_CONNECTION"}) {
+    const char* value = std::getenv(variable);
+    if (!value) continue;
+    if (kt::stringToBool(value)) startSorelServer();
+    break;
+  }
 }
 
 SimulationEngine::~SimulationEngine() {
@@ -140,7 +149,10 @@ void SimulationEngine::unregisterSubsystem(ExportedVirtualSubsystem& platform) {
 
 // ---- The run
 
-void SimulationEngine::announce(SimulationPhase phase) { trace("phase %u", uint32_t(phase)); }
+void SimulationEngine::announce(SimulationPhase phase) {
+  trace("phase %u", uint32_t(phase));
+  sorel_->announce(phase);
+}
 
 void SimulationEngine::connect() {
   if (std::exchange(connected_, true) || !platform_) return;
@@ -170,6 +182,7 @@ void SimulationEngine::init() {
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
   registerAs(traceInterfaces_, traces_.get());
   exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
+  sorel_->publishComponents(*traces_);
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
@@ -259,6 +272,7 @@ void SimulationEngine::end() {
   limits_.reset();
   kt::TaskQueue::instance().close();
   detachConsole();
+  sorel_->withdrawComponents();
   writeMemoryDumps(targets_, settings.memoryDumps);
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);
@@ -300,11 +314,13 @@ bool SimulationEngine::breathe() {
 
 void SimulationEngine::notify_running() {
   trace("notify_running()");
+  sorel_->timeChanged();
   if (!kumoExec_.callbackModeChangeRun.isUnbound()) kumoExec_.callbackModeChangeRun();
 }
 
 void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
+  sorel_->timeChanged();
   if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;
@@ -410,10 +426,25 @@ void SimulationEngine::enableLogging(bool on) {
   if (on) reportMissing("log of KUMO calls");
 }
 
-void SimulationEngine::printPortNumber(bool) {}
-void SimulationEngine::startSorelServer() { reportMissing("Sorel server"); }
-void SimulationEngine::stopSorelServer() {}
-void SimulationEngine::enableSorelLog(unsigned) {}
+void SimulationEngine::printPortNumber(bool on) {
+  if (!on) return;
+  setenv("SERVER_KUMO_PRINT_PORT", "1", 1);
+  setenv("SOREL_PRINT_PORT_NUMBER", "1", 1);
+}
+
+void SimulationEngine::startSorelServer() {
+  if (sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort)) debugEnabled_ = !initialized_;
+}
+
+void SimulationEngine::stopSorelServer() { sorel_->stopServer(); }
+
+void SimulationEngine::enableSorelLog(unsigned level) {
+  sorel_->setLogLevel(level);
+  const std::string verbosity = std::to_string(level > 0 ? level - 1 : 0);
+  setenv("SOREL_TCP_SERVER_VERBOSE", verbosity.c_str(), 1);
+  setenv("SOREL_TCP_CLIENT_VERBOSE", verbosity.c_str(), 1);
+}
+
 void SimulationEngine::doAnalytics() {}
 
 }  // namespace scx

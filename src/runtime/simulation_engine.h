@@ -20,6 +20,7 @@
 namespace scx {
 
 class ExportedVirtualSubsystem;
+class SorelControl;
 
 /// The steps of a run as plug-ins and debuggers are told of them.
 enum class SimulationPhase : uint32_t {
@@ -93,6 +94,9 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void reset();    // at the start of simulation
   void end();      // at the end of simulation
 
+  /// Brings a platform that isn't running back to its first state.
+  void resetAgain();
+
   /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
   void requestShutdown();
   bool isEnding() const { return shutdownRequested_; }
@@ -124,7 +128,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void attachConsole();
   void detachConsole();
   void startRun();
-  void resetAgain();
   void simShutdown();
 
   void notify_running() override;
@@ -158,6 +161,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::vector<ModelExitRecord> exitRecords_;
   std::unique_ptr<kt::KTTraceManager> traces_;
   std::unique_ptr<ExitCodes> exitCodes_;
+  std::unique_ptr<SorelControl> sorel_;
 };
 
 /// The process's engine; without one the program ends with a message.

@@ -324,7 +324,12 @@ class TraceEventSource final : public EventSource {
 void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance) {
   auto& events = instance.get<SorelInstanceEvent>();
   for (size_t i = 0; i < trace.sourceCount(); ++i) {
-    events.addEventSource(std::make_unique<TraceEventSource>(trace.sourceByIndex(i), scheduler));
+    auto source = std::make_unique<TraceEventSource>(trace.sourceByIndex(i), scheduler);
+    if (events.findEventSource(source->info.name)) {
+      sorelLogWarning(instance.info().instName, "Trace Source " + source->info.name + " already added\n");
+    } else {
+      events.addEventSource(std::move(source));
+    }
   }
   instance.registerCppInterface("ComponentTraceInterface", &trace,
                                 "Get C++ host-pointer to QTR::ComponentTraceInterface of this instance.");

@@ -1,0 +1,160 @@
+#include "runtime/sorel_control.h"
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+#include <thread>
+
+#include "debug/sorel/component_adapter.h"
+#include "framework/numbers.h"
+#include "runtime/report_handler.h"
+#include "runtime/simulation_engine.h"
+
+namespace scx {
+
+using namespace sorel;
+
+namespace {
+
+std::string currentThreadId() {
+  std::ostringstream text;
+  text << std::this_thread::get_id();
+  return text.str();
+}
+
+}  // namespace
+
+SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
+  instance_.properties["componentName"] = "scx::SimulationEngine";
+  time_.run = [this] { return engine_.controller().run(), E_ok; };
+  time_.stop = [this] { return engine_.controller().stop(), E_ok; };
+  time_.get = [this](SimulationTimeObject& time) {
+    const auto& scheduler = engine_.scheduler();
+    time = {scheduler.getCurrentTime(), static_cast<uint64_t>(std::llround(1 / scheduler.getTickPeriod())),
+            engine_.controller().is_running()};
+    return E_ok;
+  };
+  simulation_.requestShutdown = [this] { return engine_.requestShutdown(), E_ok; };
+  simulation_.reset = [this](bool) {
+    if (engine_.controller().is_running()) return E_simulation_running;
+    engine_.resetAgain();
+    return E_ok;
+  };
+  simulation_.getInstantiationParameterInfo = [this] { return listParameters(); };
+  simulation_.setInstantiationParameterValue = [this](auto& parameter) { return setParameter(parameter); };
+  addThreadIds();
+}
+
+SorelControl::~SorelControl() = default;
+
+/// Both are the same number: whatever clients ask for is done on the simulation thread.
+void SorelControl::addThreadIds() {
+  auto& resources = instance_.get<SorelInstanceResource>();
+  resources.beginResourceGroup(
+      "Simulation",
+      "Internal state of the simulation engine. This is mainly for debugging purposes and the "
+      "interface may change any time.");
+  const auto add = [&](const char* name, const char* description, std::function<std::string()> id) {
+    auto& resource = resources.addResource("string", name, description);
+    resource.info.rwMode = "r";
+    resource.info.registerInfo.emplace();
+    resource.read = [id = std::move(id)](auto&, ResourceReadResult& result) {
+      result.strings.push_back(id());
+      return E_ok;
+    };
+    resource.write = [](auto&, auto&) { return E_error_writing_read_only_resource; };
+  };
+  add("ThreadIdSimulation", "Thread id (as in std::this_thread::get_id() of the simulation thread.",
+      [id = currentThreadId()] { return id; });
+  add("ThreadIdResourceRd",
+      "Thread id (as in std::this_thread::get_id() of the thread which read this register. This should be "
+      "identical to "
+      "ThreadIdSimulation.",
+      currentThreadId);
+}
+
+// ---- Server
+
+bool SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
+  uint16_t port = 0;
+  try {
+    port = instance_.call<uint16_t>(0, "tcpServer_start", {{"minPort", minPort}, {"maxPort", maxPort}});
+  } catch (const SorelErrorException& error) {
+    if (error.getCode() != E_server_already_running) {
+      getReportHandler().error("start Sorel TCP server failed", "%s", error.what());
+      return false;
+    }
+    port = instance_.call<uint16_t>(0, "tcpServer_getPort");
+  }
+  if (kt::environmentNumber("SOREL_PRINT_PORT_NUMBER") != 0) {
+    std::fflush(stdout);
+    std::printf("Sorel server started listening to port %d\n", port);
+    std::fflush(stdout);
+  }
+  return true;
+}
+
+void SorelControl::stopServer() {
+  try {
+    instance_.call(0, "tcpServer_stop");
+  } catch (const SorelErrorException& error) {
+    if (error.getCode() == E_server_not_running) return;
+    getReportHandler().error("stop Sorel TCP server failed", "%s", error.what());
+  }
+}
+
+// ---- The run
+
+void SorelControl::announce(SimulationPhase phase) {
+  simulation_.notifySimPhase(engine_.scheduler().getCurrentTime(), static_cast<uint32_t>(phase));
+  if (phase == SimulationPhase::InstantiateLeave) simulation_.enterInstantiatedState();
+}
+
+void SorelControl::publishComponents(const kt::KTTraceManager& traces) {
+  components_ =
+      std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), traces, engine_.scheduler());
+}
+
+void SorelControl::withdrawComponents() { components_.reset(); }
+
+// ---- Parameters of a platform that doesn't exist yet
+
+std::vector<ResourceInfo> SorelControl::listParameters() {
+  std::vector<ResourceInfo> infos;
+  for (const eslapi::KUMOParameterInfo_t& parameter : engine_.listParameterInformation()) {
+    ResourceInfo& info = infos.emplace_back();
+    info.name = parameter.name.str();
+    info.description = parameter.description.str();
+    ParameterInfo& details = info.parameterInfo.emplace();
+    if (parameter.dataType == eslapi::KUMO_PARAM_STRING) {
+      info.type = "string";
+      details.defaultString = parameter.defaultString.str();
+      continue;
+    }
+    const bool isBool = parameter.dataType == eslapi::KUMO_PARAM_BOOL;
+    info.type = "numeric";
+    info.bitWidth = isBool ? 1 : 64;
+    if (isBool) info.enums = {{0u, "false", ""}, {1u, "true", ""}};
+    details.defaultData = {static_cast<uint64_t>(parameter.defaultValue)};
+    details.min = {static_cast<uint64_t>(parameter.minValue)};
+    details.max = {static_cast<uint64_t>(parameter.maxValue)};
+  }
+  return infos;
+}
+
+int32_t SorelControl::setParameter(const InstantiationParameterValue& parameter) {
+  std::string text;
+  if (parameter.value.type() == SorelValue::Type::String) {
+    text = parameter.value.toString();
+  } else if (parameter.value.type() == SorelValue::Type::Array) {
+    const Words words = SorelU64JsonReader(parameter.value.words()).readU64Array();
+    if (words.size() != 1) return E_data_size_error;
+    text = std::to_string(words[0]);
+  } else {
+    return E_type_mismatch;
+  }
+  return engine_.setParameter(parameter.name, text) ? E_ok : E_unsupported_argument_value;
+}
+
+}  // namespace scx

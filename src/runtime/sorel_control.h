@@ -1,0 +1,55 @@
+// The engine's part in the Sorel interface: clients control the simulation through its own instance, and find
+// every component as another one.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "debug/sorel/global_instance.h"
+#include "debug/sorel/simulation.h"
+
+namespace kt {
+class KTTraceManager;
+}
+
+namespace sorel {
+class KUMOSorelAdapterManager;
+}
+
+namespace scx {
+
+class SimulationEngine;
+enum class SimulationPhase : uint32_t;
+
+class SorelControl {
+ public:
+  explicit SorelControl(SimulationEngine& engine);
+  ~SorelControl();
+
+  void setLogLevel(unsigned level) { global_.setLogLevel(level); }
+  /// Both report what goes wrong. Starting a running server only prints its port, if the user wants to see
+  /// it.
+  bool startServer(uint16_t minPort, uint16_t maxPort);
+  void stopServer();
+
+  void announce(SimulationPhase phase);
+  /// Tells clients that time has started or stopped.
+  void timeChanged() { time_.notifySimulationTimeEvent(); }
+
+  void publishComponents(const kt::KTTraceManager& traces);
+  void withdrawComponents();
+
+ private:
+  std::vector<sorel::ResourceInfo> listParameters();
+  int32_t setParameter(const sorel::InstantiationParameterValue& parameter);
+  void addThreadIds();
+
+  SimulationEngine& engine_;
+  sorel::SorelGlobalInstance global_;
+  sorel::SorelInstance instance_{&global_, "framework.SimulationEngine"};
+  sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
+  sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
+  std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
+};
+
+}  // namespace scx
