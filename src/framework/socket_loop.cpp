@@ -73,10 +73,21 @@ SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
     : LoopSocket(std::move(socket)), loop_(loop) {}
 
 void SocketConnection::send(std::string bytes) {
+  const bool isLoopThread = loop_.isLoopThread();
+  if (!isLoopThread) bytes.erase(0, sendAtOnce(bytes));
+  if (bytes.empty()) return;
   unsent_ += bytes.size();
-  if (loop_.isLoopThread()) return append(std::move(bytes));
+  if (isLoopThread) return append(std::move(bytes));
   loop_.post(
       [self = shared_from_this(), bytes = std::move(bytes)]() mutable { self->append(std::move(bytes)); });
+}
+
+/// Spares the loop the work, and the peer the wait for it, unless there is other output before.
+size_t SocketConnection::sendAtOnce(std::string_view bytes) {
+  const std::lock_guard lock(socketMutex_);
+  if (unsent_ != 0 || descriptor() < 0) return 0;
+  const ssize_t count = ::send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+  return count < 0 ? 0 : count;
 }
 
 void SocketConnection::append(std::string bytes) {
@@ -96,7 +107,9 @@ void SocketConnection::append(std::string bytes) {
 size_t SocketConnection::trySend(std::string_view bytes) {
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_ && descriptor() >= 0) {
+    std::unique_lock lock(socketMutex_);
     const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
+    lock.unlock();
     if (count >= 0) {
       taken += count;
     } else if (isTemporary(errno)) {
@@ -133,6 +146,7 @@ void SocketConnection::release() {
   // Closing with unread input would reset the connection, and the peer could lose the end of our output.
   char rest[4096];
   for (int i = 0; i < 256 && recv(descriptor(), rest, sizeof rest, 0) > 0;) ++i;
+  const std::lock_guard lock(socketMutex_);
   LoopSocket::release();
 }
 

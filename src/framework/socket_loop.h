@@ -73,10 +73,12 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
  private:
   void receive();
+  size_t sendAtOnce(std::string_view bytes);
   void append(std::string bytes);
   void flush();
 
   SocketLoop& loop_;
+  std::mutex socketMutex_;  // other threads may write to the socket, too
   std::atomic<size_t> unsent_ = 0;
   std::string output_;  // not yet taken by the socket, from `sent_` on
   size_t sent_ = 0;
