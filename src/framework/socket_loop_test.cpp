@@ -98,7 +98,7 @@ TEST(SocketLoop, sendsWhatIsLeftBeforeItEnds) {
   client.send("a key that nobody takes");
   connection->send(std::string(20'000'000, 'x'));
   connection->send("the end");
-  loop.stop();
+  loop.stop(std::chrono::seconds(30));
   const std::string all = client.receiveAll();
   EXPECT_EQ(all.size(), 20'000'007u);
   EXPECT_TRUE(all.ends_with("the end"));
