@@ -131,8 +131,12 @@ kt::Signal& TALAX_UART::line(Interrupt interrupt) {
   return this->*lines[interrupt];
 }
 
+bool TALAX_UART::isEnabled(Interrupt interrupt) const {
+  return control_ >> (kInterruptEnables + interrupt) & 1;
+}
+
 void TALAX_UART::raise(Interrupt interrupt) {
-  if (!(control_ >> (kInterruptEnables + interrupt) & 1)) return;
+  if (!isEnabled(interrupt)) return;
   interrupts_ |= 1 << interrupt;
   line(interrupt).drive(true);
 }
@@ -148,8 +152,13 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 
 uint32_t TALAX_UART::characterTime() {
   if (transmitFull_) transmit();
-  if ((control_ & kReceiveEnable) && !receiveOverrun_) receive();
+  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
   return kTicksPerCharacter;
+}
+
+bool TALAX_UART::holdsInputBack() const {
+  // Input waits on the host and isn't lost, unless software wants to hear of overruns from a live line.
+  return receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
 }
 
 void TALAX_UART::transmit() {
@@ -174,7 +183,6 @@ void TALAX_UART::receive() {
 
 uint16_t TALAX_UART::nextInput() {
   if (!script_.isActive()) return serial_out.dataReceive();
-  if (receiveFull_) return kNoCharacter;  // a script types no faster than the target reads
   const std::optional<uint8_t> character = script_.read();
   return character ? *character : kNoCharacter;
 }

@@ -40,9 +40,11 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t characterTime();
   void transmit();
   void receive();
+  bool holdsInputBack() const;
   uint16_t nextInput();
 
   kt::Signal& line(Interrupt interrupt);
+  bool isEnabled(Interrupt interrupt) const;
   void raise(Interrupt interrupt);
 
   void openFiles();

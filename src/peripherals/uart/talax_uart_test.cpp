@@ -105,6 +105,16 @@ TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
   EXPECT_FALSE(received.isActive);
 }
 
+TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
+  UartBench uart;
+  uart.write(Control, 2);
+  uart.typed = "abc";
+  uart.passCharacters(9);
+  EXPECT_EQ(uart.read(Data), 'a');
+  uart.passCharacters(9);
+  EXPECT_EQ(uart.read(Data), 'b');
+}
+
 TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   const std::string in = testing::TempDir() + "uart_in.txt", out = testing::TempDir() + "uart_out.txt";
   std::ofstream(in) << "##WaitForPrompt name? \nkt\n";
