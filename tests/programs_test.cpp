@@ -40,6 +40,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"firmware/demo.elf --cyclelimit 100000", "Hello from the board.", 0},
                     Program{"firmware/interrupts.elf", "Sent by interrupts\r\n20 interrupts\n", 0},
                     Program{"firmware/timers.elf", "10 wake-ups in 1000", 0},
+                    Program{"firmware/system_timers.elf",
+                            "Reset syndrome 1\n1 interrupt after 1000 us\nReset syndrome 5\n", 0},
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},

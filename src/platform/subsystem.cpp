@@ -15,6 +15,9 @@
 #include "peripherals/subsystem/signal_router.h"
 #include "peripherals/subsystem/system_control.h"
 #include "peripherals/subsystem/system_info.h"
+#include "peripherals/timers/generic_timer.h"
+#include "peripherals/timers/generic_watchdog.h"
+#include "peripherals/timers/system_counter.h"
 #include "peripherals/timers/talax_timer.h"
 #include "peripherals/watchdog/talax_watchdog.h"
 
@@ -138,17 +141,15 @@ std::vector<kt::Child> childRows() {
   const Settings matchesWidth{{"match_access_width", true}};
   const Settings withoutControlFrame{unlessGiven("bypass_ctlbase", true)};
   return {
-      {"refcounter",
-       placeholder::type("MemoryMappedCounterModule"),
-       {unlessGiven("non_arch_start_at_default", true)}},
-      {"timer0", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
-      {"timer1", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
-      {"timer2", placeholder::type("MemoryMappedGenericTimer"), withoutControlFrame},
+      {"refcounter", MemoryMappedCounterModule::type(), {unlessGiven("non_arch_start_at_default", true)}},
+      {"timer0", MemoryMappedGenericTimer::type(), withoutControlFrame},
+      {"timer1", MemoryMappedGenericTimer::type(), withoutControlFrame},
+      {"timer2", MemoryMappedGenericTimer::type(), withoutControlFrame},
       {"timer3",
-       placeholder::type("MemoryMappedGenericTimer"),
+       MemoryMappedGenericTimer::type(),
        {{"frame_security", "S"}, unlessGiven("bypass_ctlbase", true)}},
-      {"nonsecure_watchdog", placeholder::type("MemoryMappedGenericWatchdog"), {{"NONSECURE", true}}},
-      {"secure_watchdog", placeholder::type("MemoryMappedGenericWatchdog"), {{"NONSECURE", false}}},
+      {"nonsecure_watchdog", MemoryMappedGenericWatchdog::type(), {{"NONSECURE", true}}},
+      {"secure_watchdog", MemoryMappedGenericWatchdog::type(), {{"NONSECURE", false}}},
       {"clockdivider", kt::ClockDivider::type(), {{"mul", 100000000}}},
       {"clock32kHz", kt::ClockDivider::type(), {{"mul", 32000}}},
       {"secure_control_register_block",

@@ -52,8 +52,10 @@ Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
   if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction.address);
   attributes_ = &transaction.attributes();
+  accessSize_ = transaction.size();
   if (row && row->access.write) row->access.write(device_, transaction.writtenData());
   attributes_ = &kNobody;
+  accessSize_ = 4;
   return Tx_Result::OK;
 }
 

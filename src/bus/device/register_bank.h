@@ -46,6 +46,8 @@ class RegisterBank final : public Device {
 
   /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
+  /// In bytes, for a register that is half of a wider one.
+  uint32_t accessSize() const { return accessSize_; }
 
  private:
   void add(std::span<const kt::Register> registers, Range offsets = Range::all());
@@ -62,6 +64,7 @@ class RegisterBank final : public Device {
   const RegisterRules rules_;
   std::vector<const kt::Register*> byWord_;
   const TransactionAttributes* attributes_ = &kNobody;
+  uint32_t accessSize_ = 4;
   static constexpr TransactionAttributes kNobody{};
 };
 

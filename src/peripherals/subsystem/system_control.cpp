@@ -1,5 +1,7 @@
 #include "peripherals/subsystem/system_control.h"
 
+#include <utility>
+
 #include "bus/bus_slave.h"
 #include "bus/masters/bus_master.h"
 #include "peripherals/identification.h"
@@ -125,7 +127,7 @@ void KESTR3_SystemControl::onInit() { powerMatrix_.reset(busmaster_control.creat
 void KESTR3_SystemControl::onReset(int level) {
   if (level == 0) {
     // A reset that was asked for here leaves its cause behind.
-    if (!coldActive_) syndrome_ = 1;
+    if (!std::exchange(coldRequested_, false)) syndrome_ = 1;
     mask_ = 0;
     retained_ = 0;
     vectorTables_.fill(0x10000000);
@@ -171,6 +173,7 @@ void KESTR3_SystemControl::evaluateResetRequests() {
     const bool cold = active & ~kWarmRequests, warm = active & kWarmRequests;
     if (cold != coldActive_) {
       coldActive_ = cold;
+      if (cold) coldRequested_ = true;
       po_reset.drive(cold);
     } else if (warm != warmActive_) {
       warmActive_ = warm;

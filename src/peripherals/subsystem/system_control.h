@@ -57,6 +57,7 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   std::array<kt::Signal::State, 4> authenticationInputs_{};
   std::array<kt::Signal::State, kRequests> requests_{};
   bool coldActive_ = false;
+  bool coldRequested_ = false;  // until the reset that follows
   bool warmActive_ = false;
   uint32_t syndrome_ = 0;
   uint32_t mask_ = 0;

@@ -1,0 +1,47 @@
+// A timer on the system counter interrupts; a watchdog that nobody refreshes warns and then resets the board,
+// after which the program, which sees why it starts, ends.
+
+#include <stdio.h>
+
+#include "board.h"
+
+// The subsystem's first timer and its watchdog for the secure world, which raises a non-maskable interrupt.
+#define SYSTEM_TIMER 0x58000000u
+#define COUNT REGISTER(SYSTEM_TIMER + 0x00)
+#define COMPARE REGISTER(SYSTEM_TIMER + 0x20)
+#define COMPARE_HIGH REGISTER(SYSTEM_TIMER + 0x24)
+#define TIMER_CONTROL REGISTER(SYSTEM_TIMER + 0x2c)
+#define SYSTEM_TIMER_LINE 3
+#define SYSTEM_CLOCK 100000000u
+
+#define WATCHDOG_CONTROL REGISTER(0x58040000)
+#define WATCHDOG_OFFSET REGISTER(0x58040008)
+#define RESET_SYNDROME REGISTER(0x58021100)
+#define SECURE_WATCHDOG_RESET (1u << 2)
+
+static volatile int interrupts;
+
+__attribute__((interrupt, aligned(4))) void trap(void) {
+  const uint32_t source = INTERRUPT_CLAIM;
+  TIMER_CONTROL = 0;
+  ++interrupts;
+  INTERRUPT_CLAIM = source;
+}
+
+int main(void) {
+  printf("Reset syndrome %lx\n", (unsigned long)RESET_SYNDROME);
+  if (RESET_SYNDROME & SECURE_WATCHDOG_RESET) return 0;
+  enable_interrupt(SYSTEM_TIMER_LINE);
+  SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
+  const uint32_t start = COUNT;
+  COMPARE = start + SYSTEM_CLOCK / 1000;
+  COMPARE_HIGH = 0;
+  TIMER_CONTROL = 1;
+  SET_CSR(mstatus, INTERRUPTS_ON);
+  while (!interrupts) wait_for_interrupt();
+  printf("%d interrupt after %lu us\n", interrupts, (unsigned long)(COUNT - start) / (SYSTEM_CLOCK / 1000000));
+
+  WATCHDOG_OFFSET = SYSTEM_CLOCK / 1000;
+  WATCHDOG_CONTROL = 1;
+  while (1) wait_for_interrupt();
+}

@@ -1,0 +1,51 @@
+// A watchdog in two stages: the first warns, the second is meant to reset.
+#pragma once
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/protocols.h"
+
+/// Software refreshes it before the system counter has moved on by the offset. A page for refreshing and
+/// another for control let the two be in different hands.
+class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  static constexpr uint32_t kRefreshFrame = 0x1000;  // where its registers stand in the table
+  enum Status : uint32_t { Enabled = 1 << 0, Warned = 1 << 1, Expired = 1 << 2 };
+
+  void onBuilt() override;
+  void onReset(int level) override;
+  void resetInput(kt::Signal::State state);
+
+  /// A watchdog of the secure world shows and gives nothing to the other one.
+  bool isHidden(const tq::RegisterBank& frame) const {
+    return !NONSECURE && frame.accessAttributes().isNonSecure();
+  }
+  static std::vector<kt::Register> registers();
+
+  void writeControl(uint32_t value);
+  void writeOffset(uint32_t value);
+  void writeCompare(uint64_t value);
+  void writeCompareHigh(uint32_t value);
+  void refresh();
+  void lower();
+  void timeout();
+
+  bool NONSECURE;
+  int64_t product_id;
+
+  tq::RegisterBank control_{
+      *this, {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8}, tq::Range{0, kRefreshFrame - 1}};
+  tq::RegisterBank refresh_{
+      *this, {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4}, tq::Range{kRefreshFrame, 2 * kRefreshFrame - 1}};
+  kt::Signal WS0, WS1;
+  kt::CounterInterface cntvalueb;
+
+  uint32_t status_ = 0;
+  uint32_t offset_ = 0;
+  uint64_t compare_ = 0;
+};
