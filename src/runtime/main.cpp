@@ -53,9 +53,8 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
     const std::string& word = arguments[i];
     const size_t equals = word.find('=');
     const std::string name = word.substr(0, equals);
-    const auto value = [&]() -> const std::string& {
-      static std::string text;
-      if (equals != std::string::npos) return text = word.substr(equals + 1);
+    const auto value = [&]() -> std::string {
+      if (equals != std::string::npos) return word.substr(equals + 1);
       if (++i < arguments.size()) return arguments[i];
       std::cerr << arguments[0] << ": option '" << name << "' requires an argument\n";
       throw scx::ProgramEnd{EXIT_FAILURE};
