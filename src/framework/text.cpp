@@ -11,7 +11,6 @@ namespace {
 constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; }
-constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; }
 constexpr bool isName(char c) { return isLetter(c) || isDigit(c) || c == '_'; }
 
 }  // namespace
@@ -37,18 +36,6 @@ std::string_view trim(std::string_view text) {
   const size_t first = text.find_first_not_of(kWhiteSpace);
   if (first == std::string_view::npos) return {};
   return text.substr(first, text.find_last_not_of(kWhiteSpace) + 1 - first);
-}
-
-std::string toLower(std::string_view text) {
-  std::string result(text);
-  std::ranges::transform(result, result.begin(), lower);
-  return result;
-}
-
-std::string toUpper(std::string_view text) {
-  std::string result(text);
-  std::ranges::transform(result, result.begin(), upper);
-  return result;
 }
 
 bool equalsIgnoreCase(std::string_view a, std::string_view b) {

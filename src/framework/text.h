@@ -17,8 +17,6 @@ std::string formatText(const char* format, va_list arguments);
 /// The text without white space at both ends.
 std::string_view trim(std::string_view text);
 
-std::string toLower(std::string_view text);
-std::string toUpper(std::string_view text);
 bool equalsIgnoreCase(std::string_view a, std::string_view b);
 
 std::string replaceAll(std::string_view text, std::string_view from, std::string_view to);
