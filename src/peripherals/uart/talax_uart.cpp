@@ -8,6 +8,10 @@
 namespace {
 
 constexpr uint32_t kTicksPerCharacter = 10;
+// Every look at the line interrupts the processor's run, so a line that has been silent for long is looked at
+// less.
+constexpr uint32_t kLongSilence = 1000;  // in characters
+constexpr uint32_t kCharactersPerLook = 100;
 constexpr uint16_t kNoCharacter = 0x1000;
 constexpr uint8_t kEndOfTransmission = 4;
 
@@ -89,6 +93,7 @@ void TALAX_UART::writeData(uint8_t value) {
   data_ = toTransmit_ = value;
   if (transmitFull_) raise(TransmitOverrun);
   transmitFull_ = true;
+  if (silence_ > kLongSilence) startTimer();
 }
 
 uint32_t TALAX_UART::readState() const {
@@ -120,7 +125,12 @@ void TALAX_UART::writeBaudDivisor(uint8_t value) {
 }
 
 void TALAX_UART::startTimer() {
-  if (!timer.isSet()) timer.set(kTicksPerCharacter);
+  silence_ = 0;
+  if (!timer.isSet()) {
+    timer.set(kTicksPerCharacter);
+  } else if (const uint32_t left = timer.remaining(); left > kTicksPerCharacter) {
+    timer.set((left - 1) % kTicksPerCharacter + 1);  // the end of the character time that is passing
+  }
 }
 
 // ---- Interrupts
@@ -151,9 +161,14 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 // ---- Characters
 
 uint32_t TALAX_UART::characterTime() {
+  ++silence_;
   if (transmitFull_) transmit();
-  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
-  return kTicksPerCharacter;
+  if (holdsInputBack()) {
+    silence_ = 0;
+  } else if ((control_ & kReceiveEnable) && !receiveOverrun_) {
+    receive();
+  }
+  return silence_ > kLongSilence ? kCharactersPerLook * kTicksPerCharacter : kTicksPerCharacter;
 }
 
 bool TALAX_UART::holdsInputBack() const {
@@ -162,6 +177,7 @@ bool TALAX_UART::holdsInputBack() const {
 }
 
 void TALAX_UART::transmit() {
+  silence_ = 0;
   transmitFull_ = false;
   const uint8_t character = std::exchange(toTransmit_, 0);
   serial_out.dataTransmit(static_cast<uint16_t>(static_cast<int8_t>(character)));
@@ -172,6 +188,7 @@ void TALAX_UART::transmit() {
 void TALAX_UART::receive() {
   const uint16_t input = nextInput();
   if (input & kNoCharacter) return;
+  silence_ = 0;
   received_ = input & 0xFF;
   if (receiveFull_) {
     receiveOverrun_ = true;
@@ -206,6 +223,10 @@ void TALAX_UART::openFiles() {
 }
 
 void TALAX_UART::closeFiles() {
+  if (outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()))) {
+    printMessage(kt::MessageLevel::Error, "%s: could not write all output to <%s>", getName().c_str(),
+                 out_file.c_str());
+  }
   outFile_.reset();
   script_.close();
 }

@@ -75,6 +75,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t baudDivisor_ = 0;
   uint8_t toTransmit_ = 0;
   uint8_t received_ = 0;  // apart from what is written meanwhile
+  uint32_t silence_ = 0;  // character times in which nothing moved
   bool transmitFull_ = false;
   bool receiveFull_ = false;
   bool receiveOverrun_ = false;  // nothing more is received until the target has taken note

@@ -77,6 +77,22 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   EXPECT_EQ(uart.read(0xFEC), 0u);
 }
 
+TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
+  UartBench uart;
+  uart.write(Control, 3);
+  uart.passCharacters(1234);
+  uart.advance(64);
+  uart.write(Data, 'x');
+  uart.advance(95);
+  EXPECT_TRUE(uart.sent.empty());
+  uart.advance(2);
+  EXPECT_EQ(uart.sent.size(), 1u);
+  uart.passCharacters(2000);
+  uart.typed = "ab";
+  uart.passCharacters(101);
+  EXPECT_EQ(uart.read(Data), 'a');
+}
+
 TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
   UartBench uart;
   SignalProbe sent(uart.port<kt::Signal>("txInt")), received(uart.port<kt::Signal>("rxInt")),
