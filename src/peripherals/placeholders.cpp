@@ -85,13 +85,6 @@ const std::vector<ComponentType>& all() {
                {ownPort<ClockSignal>("clk_in"), ownPort<Signal>("reset_in"), ownPort<tq::Bus>("tqbus0_m"),
                 ownPort<tq::Bus>("tqbus1_m"), ownPort<Signal>("interr"), ownPort<Signal>("intr"),
                 ownPort<Signal>("inttc"), ownPort<Dma>("dma_port", 16)}),
-      describe("KESTR_PowerDependencyControlMatrix", {"tqbus_s"},
-               {ownPort<kt::Value>("pd_sys_hwstate"), ownPort<kt::Value>("pd_cpu0core_hwstate"),
-                ownPort<kt::Value>("pd_cc_hwstate"), ownPort<Signal>("pd_sys_powerrequest"),
-                ownPort<Signal>("pd_cpu0core_powerrequest")}),
-      describe("PPUv1", {"tqbus_s"},
-               {ownPort<Signal>("wakerequest"), ownPort<Signal>("irq"), ownPort<Signal>("powerdown"),
-                ownPort<kt::Value>("ppuhwstat"), ownPort<kt::PChannel>("devpactive")}),
   };
   return types;
 }

@@ -5,6 +5,8 @@
 #include "clocks/clock_divider.h"
 #include "peripherals/memory/ram_device.h"
 #include "peripherals/placeholders.h"
+#include "peripherals/power/power_dependency_matrix.h"
+#include "peripherals/power/power_policy_unit.h"
 #include "peripherals/protection/attribution_labeller.h"
 #include "peripherals/protection/exclusive_squasher.h"
 #include "peripherals/protection/peripheral_protection_controller.h"
@@ -174,14 +176,14 @@ std::vector<kt::Child> childRows() {
       {"qrm_ppc_kestr3_subsystem1", KESTR_PeripheralProtectionController::type(), followsGating},
       {"s32k_timer", TALAX_Timer::type()},
       {"s32k_watchdog", TALAX_Watchdog::type()},
-      {"pdcm", placeholder::type("KESTR_PowerDependencyControlMatrix"), {{"ppu_version", 1}}},
+      {"pdcm", PDCM::type(), {{"ppu_version", 1}}},
       {"acg_sram0", KESTR_AccessControlGate::type(), alwaysEnabled},
       {"acg_sram1", KESTR_AccessControlGate::type(), alwaysEnabled},
       {"acg_cpu0", KESTR_AccessControlGate::type(), alwaysEnabled},
-      {"sys_ppu", placeholder::type("PPUv1"),
+      {"sys_ppu", PPUv1::type(),
        power({.fullRetention = 2}, {"default_power_state_on", true},
              {{"default_pwr_dyn_en", true}, {"op_active_cfg", 1}, {"num_opmode_cfg", 2}})},
-      {"cpu0core_ppu", placeholder::type("PPUv1"),
+      {"cpu0core_ppu", PPUv1::type(),
        power({.deviceChannels = 0,
               .functionalRetention = 2,
               .fullRetention = 2,
@@ -193,10 +195,9 @@ std::vector<kt::Child> childRows() {
               {"op_active_cfg", 1},
               {"num_opmode_cfg", 3},
               {"use_active_signal", true}})},
-      {"crypto_ppu", placeholder::type("PPUv1"), power({}, {"default_power_state_on", false})},
-      {"mgmt_ppu", placeholder::type("PPUv1"), power({}, {"default_power_state_on", false})},
-      {"dbg_ppu", placeholder::type("PPUv1"),
-       power({}, {"default_power_state_on", true}, {{"default_pwr_dyn_en", true}})},
+      {"crypto_ppu", PPUv1::type(), power({}, {"default_power_state_on", false})},
+      {"mgmt_ppu", PPUv1::type(), power({}, {"default_power_state_on", false})},
+      {"dbg_ppu", PPUv1::type(), power({}, {"default_power_state_on", true}, {{"default_pwr_dyn_en", true}})},
       {"kestr3_systeminfo",
        KESTR3_SystemInfo::type(),
        {{"NUMCPU", &Subsystem::NUMCPU},

@@ -1,0 +1,95 @@
+#include "peripherals/power/power_dependency_matrix.h"
+
+#include "bus/bus_slave.h"
+
+using kt::Signal;
+
+namespace {
+
+constexpr uint32_t kSystem = 0;
+constexpr uint32_t kAlwaysNeedSystem = 0x107E;
+
+constexpr struct Domain {
+  uint32_t index;
+  const char* state;    // input: the mode of the domain's power policy unit
+  const char* request;  // output to that unit
+  uint32_t writable;
+} kDomains[] = {
+    {kSystem, "pd_sys_hwstate", "pd_sys_powerrequest", 0xF0001},
+    {1, "pd_cpu0core_hwstate", "pd_cpu0core_powerrequest", 0xF0001},
+    {2, "pd_cpu1core_hwstate", "pd_cpu1core_powerrequest", 0xF0001},
+    {3, "combinedpd_sram0_hwstate", "pd_sram0_powerrequest", 0xF000F},
+    {4, "combinedpd_sram1_hwstate", "pd_sram1_powerrequest", 0xF0017},
+    {5, "combinedpd_sram2_hwstate", "pd_sram2_powerrequest", 0xF0027},
+    {6, "combinedpd_sram3_hwstate", "pd_sram3_powerrequest", 0xF0047},
+    {12, "pd_cc_hwstate", nullptr, 0},
+    {16, nullptr, nullptr, 0xF0001},
+    {17, nullptr, nullptr, 0xF0001},
+    {18, nullptr, nullptr, 0xF0001},
+    {19, nullptr, nullptr, 0xF0001},
+};
+
+}  // namespace
+
+const kt::ComponentType& PDCM::type() {
+  static const kt::ComponentType type = [] {
+    kt::ComponentType type{.name = "PDCM",
+                           .description = "ZURN Power Dependency Control Matrix (PDCM) model",
+                           .version = "unreleased",
+                           .parameters = {{"ppu_version",
+                                           &PDCM::ppu_version,
+                                           0,
+                                           {0, 1},
+                                           "The target PPU version (0: v0.8 based PPU, 1: v1.1 based PPU)"}},
+                           .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
+                           .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+                           .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", &PDCM::registers_}},
+                           .make = kt::make<PDCM>};
+    for (const Domain& domain : kDomains) {
+      if (domain.state) type.ports.push_back(kt::ownPort<kt::Value>(domain.state));
+      if (domain.request) type.ports.push_back(kt::ownPort<Signal>(domain.request));
+      type.unlistedRegisters.push_back({0x200 + 4 * domain.index,
+                                        "",
+                                        {[&domain](WroughtComponent& component) -> uint64_t {
+                                           return static_cast<PDCM&>(component).neededBy_[domain.index];
+                                         },
+                                         [&domain](WroughtComponent& component, uint64_t value) {
+                                           auto& self = static_cast<PDCM&>(component);
+                                           const uint32_t constant =
+                                               domain.index == kSystem ? kAlwaysNeedSystem : 0;
+                                           self.neededBy_[domain.index] =
+                                               (value & domain.writable) | constant;
+                                           self.updateRequests();
+                                         }},
+                                        ""});
+    }
+    return type;
+  }();
+  return type;
+}
+
+void PDCM::onBuilt() {
+  neededBy_[kSystem] = kAlwaysNeedSystem;
+  for (const Domain& domain : kDomains) {
+    if (!domain.state) continue;
+    static_cast<kt::Value&>(*lookupPort(domain.state))
+        .setValue.addBinding([this, bit = 1u << domain.index](uint32_t mode) {
+          const bool isOn = mode == (ppu_version == 0 ? 0x40 : 0x100);
+          on_ = isOn ? on_ | bit : on_ & ~bit;
+          updateRequests();
+        });
+  }
+}
+
+void PDCM::onReset(int) {
+  neededBy_ = {kAlwaysNeedSystem | 1 << kSystem};
+  on_ = 0;
+  updateRequests();
+}
+
+void PDCM::updateRequests() {
+  for (const Domain& domain : kDomains) {
+    if (domain.request)
+      static_cast<Signal&>(*lookupPort(domain.request)).drive(neededBy_[domain.index] & on_);
+  }
+}
