@@ -84,12 +84,10 @@ TEST(TALAX_SysCtrl, drivesItsOutputsAndRemembersWhatCausedAReset) {
 
   control.port<kt::Signal>("wdogreset").drive(true);
   control.port<kt::Signal>("lockup").drive(true);
-  control.device->reset(1);
+  control.device->reset(0);
   EXPECT_EQ(control.read(0x10), 6u);
   control.write(0x10, 2);
   EXPECT_EQ(control.read(0x10), 4u);
-  control.device->reset(0);
-  EXPECT_EQ(control.read(0x10), 0u);
   EXPECT_EQ(control.read(0xFE0), 0x26u);
   EXPECT_FALSE(control.bus->write8(0x01, 1));
   EXPECT_TRUE(control.bus->write8(0x0C, 0x77));

@@ -46,9 +46,10 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
 void TALAX_SysCtrl::onInit() {
   onReset(0);
   memoryControl_ = 1;
+  resetInfo_ = 0;
 }
 
-void TALAX_SysCtrl::onReset(int level) {
+void TALAX_SysCtrl::onReset(int) {
+  // The causes of resets stay until software clears them: it asks for them after the reset.
   memoryControl_ = powerControl_ = systemControl_ = externalMemory_ = 0;
-  if (level == 0) resetInfo_ = 0;  // software asks after a warm reset what caused it
 }

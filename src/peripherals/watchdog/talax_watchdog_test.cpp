@@ -1,5 +1,6 @@
 #include "peripherals/watchdog/talax_watchdog.h"
 
+#include "components/debug_view.h"
 #include "peripherals/device_bench.h"
 
 namespace {
@@ -44,6 +45,25 @@ TEST_F(WatchdogTest, interruptsThenResetsSilentSoftware) {
   EXPECT_FALSE(reset.isActive || interrupt.isActive);
   EXPECT_EQ(dog.read(Load), 0xFFFFFFFFu);
   EXPECT_EQ(dog.read(Control), 0u);
+}
+
+TEST(TALAX_Watchdog, stopsTheSimulationInsteadOfResettingIfTheUserWantsToLook) {
+  DeviceBench dog(TALAX_Watchdog::type(), {{"simhalt", "1"}}, "tqbus_s");
+  dog.connectClock("clk_in", 1'000'000);
+  kt::KUMOMap views;
+  dog.device->populateKUMOMap(views, "");
+  int stops = 0;
+  dynamic_cast<kt::KUMOBase&>(*views.at("device")).executionControl.stop.addBinding([&] {
+    ++stops;
+    return eslapi::KUMO_STATUS_OK;
+  });
+  dog.start();
+  SignalProbe reset(dog.port<kt::Signal>("reset_out"));
+  dog.write(Load, 1000);
+  dog.write(Control, 3);
+  dog.advance(2001);
+  EXPECT_EQ(stops, 1);
+  EXPECT_EQ(reset.changes, "");
 }
 
 TEST_F(WatchdogTest, ignoresWritesWhileLocked) {
