@@ -32,8 +32,8 @@ enum class Tx_Result : uint32_t {
 };
 
 struct TransactionAttributes {
-  // Bits of the attribute word; the lowest eight are the inner and the outer memory attributes.
-  static constexpr uint32_t kShareability = 3u << 8;
+  // Bits of the attribute word. The lowest eight are the inner and the outer memory attributes, the next two
+  // the shareability.
   static constexpr uint32_t kPrivileged = 1u << 10;
   static constexpr uint32_t kNonSecure = 1u << 11;
   static constexpr uint32_t kInstructionFetch = 1u << 12;

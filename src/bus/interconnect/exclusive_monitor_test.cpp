@@ -36,12 +36,13 @@ struct Shared final : kt::WroughtComponent {
 /// One access of a story: whose, what, where, and whether it succeeds.
 struct Step {
   int master;
-  enum What { Load, Store, PlainStore, PlainLoad } what;
+  enum What { Load, Store, PlainStore, MapChange } what;
   uint64_t address;
   bool succeeds = true;
   int width = 4;
 };
-constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore;
+constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore,
+               MapChange = Step::MapChange;
 
 struct Story {
   const char* title;
@@ -69,6 +70,10 @@ TEST_P(ExclusiveMonitor, Tells) {
   uint32_t number = 0;
   for (const Step& step : GetParam().steps) {
     SCOPED_TRACE("step " + std::to_string(++number));
+    if (step.what == MapChange) {
+      shared.ram.setAccess(step.address, step.address + 0x1000, accessType::ReadWrite, accessMode::Memory);
+      continue;
+    }
     uint32_t value = number;
     auto& bus = step.what == PlainStore ? *plain[step.master] : *exclusive[step.master];
     const int widthCode = std::countr_zero(unsigned(step.width));
@@ -96,6 +101,9 @@ INSTANTIATE_TEST_SUITE_P(
         Story{"TheFirstStoreWins",
               {},
               {{0, Load, 0x100}, {1, Load, 0x100}, {1, Store, 0x100}, {0, Store, 0x100, false}}},
+        Story{"AChangeOfTheBusMapDoesNotMatter",
+              {},
+              {{0, PlainStore, 0x100}, {0, Load, 0x100}, {0, MapChange, 0}, {0, Store, 0x100}}},
         Story{"APlainStoreOfAnotherMasterClears",
               {},
               {{1, PlainStore, 0x100},

@@ -34,7 +34,6 @@ class RemapRequest {
   TransactionAttributes& attributes;
   const uint64_t address;
   const bool isRead;
-  const bool movesNoData;
 
   uint64_t page() const { return Range::page(address).first; }
 
