@@ -3,10 +3,10 @@
 //
 //   kt::KUMOBase view("cpu0", context->getSimulationEngine());
 //   view.AddRegister({.name = "R0", .access = &registers[0]});
-//   view.AddRegister({.name = "MODE", .bits = 2, .access = {[&] { return mode(); }, [&](int m) { setMode(m);
-//   }}});
+//   view.AddRegister({.name = "MODE", .bits = 2, .access = {[&] { return mode(); }, setMode}});
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <functional>
