@@ -55,7 +55,6 @@ class OpenGate final : public tq::Gate {
 const std::vector<ComponentType>& all() {
   using Dma = QD903_DMAC_DmaPortProtocol;
   static const std::vector<ComponentType> types{
-      OpenGate::describe("TQBusExclusiveMonitor"),
       OpenGate::describe("KESTR_MemoryProtectionController",
                          {ownPort<kt::StateSignal>("mpc_irq"), ownPort<tq::Bus>("config_tqbus_s"),
                           ownPort<kt::Value_64>("idau_invalidate_region")}),

@@ -1,6 +1,7 @@
 #include "platform/board.h"
 
 #include "bus/interconnect/bus_decoder.h"
+#include "bus/interconnect/exclusive_monitor.h"
 #include "clocks/clock_divider.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
@@ -240,10 +241,10 @@ std::vector<kt::Child> childRows() {
       {"kestr3_customer_ext_decoder", tq::BusDecoder::type()},
       {"exclusive_monitor_decode_extra_psram_kalu2", tq::BusDecoder::type()},
       {"exclusive_squasher", TQBusExclusiveSquasher::type()},
-      {"exclusive_monitor_psram", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
-      {"exclusive_monitor_zbtsram2", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
-      {"kalu2_exclusive_monitor_zbtsram1", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
-      {"kalu2_exclusive_monitor_zbtsram2", placeholder::type("TQBusExclusiveMonitor"), kMatchesWidth},
+      {"exclusive_monitor_psram", tq::TQBusExclusiveMonitor::type(), kMatchesWidth},
+      {"exclusive_monitor_zbtsram2", tq::TQBusExclusiveMonitor::type(), kMatchesWidth},
+      {"kalu2_exclusive_monitor_zbtsram1", tq::TQBusExclusiveMonitor::type(), kMatchesWidth},
+      {"kalu2_exclusive_monitor_zbtsram2", tq::TQBusExclusiveMonitor::type(), kMatchesWidth},
       {"dma0_securitymodifier", SecurityModifier::type(), modifiesSecurity()},
       {"dma1_securitymodifier", SecurityModifier::type(), modifiesSecurity()},
       {"dma2_securitymodifier", SecurityModifier::type(), modifiesSecurity()},

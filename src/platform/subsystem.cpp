@@ -1,6 +1,7 @@
 #include "platform/subsystem.h"
 
 #include "bus/interconnect/bus_decoder.h"
+#include "bus/interconnect/exclusive_monitor.h"
 #include "bus/ports.h"
 #include "clocks/clock_divider.h"
 #include "peripherals/memory/ram_device.h"
@@ -226,8 +227,8 @@ std::vector<kt::Child> childRows() {
         {"abort_on_reads", true},
         {"abort_on_writes", true}}},
       {"exclusive_squasher", TQBusExclusiveSquasher::type()},
-      {"exclusive_monitor_kestr3_internal_sram0", placeholder::type("TQBusExclusiveMonitor"), matchesWidth},
-      {"exclusive_monitor_kestr3_internal_sram1", placeholder::type("TQBusExclusiveMonitor"), matchesWidth},
+      {"exclusive_monitor_kestr3_internal_sram0", tq::TQBusExclusiveMonitor::type(), matchesWidth},
+      {"exclusive_monitor_kestr3_internal_sram1", tq::TQBusExclusiveMonitor::type(), matchesWidth},
       {"nmi_or_gate", OrGate::type()},
       {"signal_router", SignalRouter::type(), {{"platform_type", 2}}},
   };

@@ -27,6 +27,8 @@ constexpr struct {
 };
 constexpr uint32_t kWarmRequests = 0x0FE0;  // all others reset from power-on
 
+uint32_t withBit(uint32_t word, uint32_t bit, bool on) { return on ? word | bit : word & ~bit; }
+
 }  // namespace
 
 const kt::ComponentType& KESTR3_SystemControl::type() {
@@ -109,15 +111,14 @@ void KESTR3_SystemControl::onBuilt() {
   for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
     auto& input = static_cast<Signal&>(*lookupPort(std::string(kAuthentication[i]) + "_in"));
     input.setValue.addBinding([this, i](Signal::State state) {
-      authenticationInputs_[i] = state;
+      authenticationInputs_ = withBit(authenticationInputs_, 1u << i, state == Signal::State::Set);
       updateDebugAuthenticationOutputs();
     });
   }
   for (const auto& [request, port] : kResetRequests) {
     static_cast<Signal&>(*lookupPort(port))
         .setValue.addBinding([this, request = request](Signal::State state) {
-          requests_[request] = state;
-          evaluateResetRequests();
+          setRequest(1u << request, state == Signal::State::Set);
         });
   }
 }
@@ -131,11 +132,10 @@ void KESTR3_SystemControl::onReset(int level) {
     mask_ = 0;
     retained_ = 0;
     vectorTables_.fill(0x10000000);
-    requests_.fill(Signal::State::Clear);
-    authenticationInputs_.fill(Signal::State::Clear);
+    requests_ = authenticationInputs_ = 0;
     cpuWait_ = cpu0wait | cpu1wait << 1 | cpu2wait << 2 | cpu3wait << 3;
   }
-  requests_[kSoftwareRequest] = Signal::State::Clear;
+  requests_ &= ~kSoftwareRequest;
   secureDebug_ = 0x55;  // enabled here, inputs ignored
   power_ = 3;
   for (uint32_t cpu = 0; hasCpu(cpu); ++cpu) cpuwait_out[cpu].drive(cpuWait_ >> cpu & 1);
@@ -149,14 +149,17 @@ void KESTR3_SystemControl::changeSecureDebug(uint32_t bits) {
 void KESTR3_SystemControl::updateDebugAuthenticationOutputs() {
   for (uint32_t i = 0; i < authentication.size(); ++i) {
     const bool inputDecides = secureDebug_ >> (2 * i + 1) & 1;
-    const bool enabled =
-        inputDecides ? authenticationInputs_[i] == Signal::State::Clear : secureDebug_ >> (2 * i) & 1;
+    const bool enabled = inputDecides ? !(authenticationInputs_ >> i & 1) : secureDebug_ >> (2 * i) & 1;
     authentication[i].drive(enabled);
   }
 }
 
 void KESTR3_SystemControl::requestSoftwareReset(uint32_t value) {
-  requests_[kSoftwareRequest] = value & 1 << 9 ? Signal::State::Set : Signal::State::Clear;
+  setRequest(kSoftwareRequest, value & 1 << 9);
+}
+
+void KESTR3_SystemControl::setRequest(uint32_t bit, bool active) {
+  requests_ = withBit(requests_, bit, active);
   evaluateResetRequests();
 }
 
@@ -164,11 +167,7 @@ void KESTR3_SystemControl::evaluateResetRequests() {
   // Each output resets the whole board, this component included, before its call returns. So the requests are
   // looked at again after every change, until nothing changes.
   for (;;) {
-    uint32_t active = 0;
-    for (uint32_t request = 1; request < kRequests; ++request) {
-      if (requests_[request] != Signal::State::Clear) active |= 1 << request;
-    }
-    active &= ~kMaskable | mask_;
+    const uint32_t active = requests_ & (~kMaskable | mask_);
     syndrome_ |= active;
     const bool cold = active & ~kWarmRequests, warm = active & kWarmRequests;
     if (cold != coldActive_) {

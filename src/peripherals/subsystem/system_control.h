@@ -16,8 +16,7 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
 
  private:
   static constexpr uint32_t kCpus = 4;
-  static constexpr uint32_t kRequests = 16;
-  static constexpr uint32_t kSoftwareRequest = 5;
+  static constexpr uint32_t kSoftwareRequest = 1 << 5;
   static constexpr uint32_t kMaskable = 0xFF02;  // other requests always count
 
   void onBuilt() override;
@@ -29,6 +28,7 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   void changeSecureDebug(uint32_t bits);
   void updateDebugAuthenticationOutputs();
 
+  void setRequest(uint32_t bit, bool active);
   void evaluateResetRequests();
   void requestSoftwareReset(uint32_t value);
   void writeSyndrome(uint32_t value) { syndrome_ = value & 0xFFFF; }
@@ -54,8 +54,8 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   std::unique_ptr<tq::TransactionGenerator> powerMatrix_;
 
   uint32_t secureDebug_ = 0;  // two bits for each signal: enabled here, and whether its input decides instead
-  std::array<kt::Signal::State, 4> authenticationInputs_{};
-  std::array<kt::Signal::State, kRequests> requests_{};
+  uint32_t authenticationInputs_ = 0;  // a bit for each signal that is set
+  uint32_t requests_ = 0;              // likewise, as in the reset syndrome
   bool coldActive_ = false;
   bool coldRequested_ = false;  // until the reset that follows
   bool warmActive_ = false;
