@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <map>
 #include <memory>
 #include <systemc>
 
@@ -12,7 +14,9 @@
 namespace scx {
 
 struct Simulation : testing::Test {
-  Simulation() {
+  /// The environment holds from the start of the simulation on.
+  explicit Simulation(const std::map<const char*, const char*>& environment = {}) {
+    for (auto [name, value] : environment) setenv(name, value, 1);
     sc_core::sc_curr_simcontext = sc_core::sc_default_global_context = new sc_core::sc_simcontext;
     kt::TaskQueue::instance().open();
     controller = makeSimController();

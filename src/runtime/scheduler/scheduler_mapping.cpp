@@ -2,7 +2,6 @@
 
 #include <tlm_core/tlm_2/tlm_quantum/tlm_global_quantum.h>
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -80,11 +79,14 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
         sc_core::sc_gen_unique_name("thread"), &options);
   }
 
-  /// The quantum is a length of time; the thread counts it in cycles of its own clock.
+  /// The quantum is a length of time, which the thread counts in cycles of its own clock: in those that it
+  /// touches.
   void setQuantum(ThreadProperty which, uint64_t ticks) {
-    uint64_t cycles = 0;
-    if (ticks) cycles = std::max<uint64_t>(1, std::ceil(ticks * frequency_ / scheduler_.ticksPerSecond_));
-    runnable_.setThreadProperty(which, cycles);
+    const double exact = static_cast<double>(ticks) * cyclesPerTick_;
+    const auto whole = static_cast<uint64_t>(exact);
+    const uint64_t cycles =
+        whole + (exact - static_cast<double>(whole) > 1e-6);  // more than an error of rounding
+    runnable_.setThreadProperty(which, ticks ? std::max<uint64_t>(1, cycles) : 0);
   }
 
  private:
@@ -100,9 +102,10 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
   }
 
   void readFrequency() {
-    frequency_ = source_ ? source_->getFrequency() : 0;
+    const double frequency = source_ ? source_->getFrequency() : 0;
     trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "setFrequency(%s:%.1fHz) name=%s",
-          source_ ? source_->getName().c_str() : "(NULL)", frequency_, name_.c_str());
+          source_ ? source_->getName().c_str() : "(NULL)", frequency, name_.c_str());
+    cyclesPerTick_ = frequency * scheduler_.tickPeriod_;
   }
 
   void notifyFrequencyChanged(FrequencySource&) override { readFrequency(); }
@@ -115,7 +118,7 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
   const std::string name_;
   SchedulerRunnable& runnable_;
   FrequencySource* source_ = nullptr;
-  double frequency_ = 0;
+  double cyclesPerTick_ = 0;
   std::shared_ptr<Thread*> body_;  // what the process runs: this thread while it exists
   sc_core::sc_process_handle process_;
   bool running_ = false;
@@ -208,7 +211,6 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
       setsQuanta_(isOne("QUARNEL_DISABLE_TA")),
       timersUseLocalTime_(!setsQuanta_ && isOne("QN_SCX_ENABLE_TIMER_LOCAL_TIME")),
       tickPeriod_(sc_core::sc_time::from_value(1).to_seconds()),
-      ticksPerSecond_(std::round(1 / tickPeriod_)),
       wakeUp_(std::make_unique<WakeUp>()),
       stop_(std::make_unique<StopRequest>()) {
   if (traces_.flags) {

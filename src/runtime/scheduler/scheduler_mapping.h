@@ -65,7 +65,6 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   const bool setsQuanta_;
   const bool timersUseLocalTime_;
   const double tickPeriod_;
-  const long double ticksPerSecond_;  // wide enough to count a quantum's cycles exactly
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
   std::atomic<bool> started_ = false;

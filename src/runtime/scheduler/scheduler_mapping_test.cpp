@@ -1,9 +1,13 @@
 #include "runtime/scheduler/scheduler_mapping.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
+#include <map>
 #include <stdexcept>
 #include <vector>
 
+#include "clocks/frequency.h"
 #include "runtime/simulation_fixture.h"
 
 extern "C" [[gnu::weak]] int sc_main(int, char**) { return 0; }
@@ -22,6 +26,8 @@ struct Body : kt::v1_scheduler::SchedulerRunnable {
 };
 
 struct Scheduler : Simulation {
+  Scheduler() : Simulation({{"QUARNEL_DISABLE_TA", "1"}}) {}  // the scheduler sets quanta, as in the program
+
   void thread(std::function<void()> work) {
     bodies.push_back(std::make_unique<Body>(std::move(work)));
     threads.push_back(scheduler->createThread("thread" + std::to_string(threads.size()), *bodies.back()));
@@ -67,6 +73,62 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   EXPECT_EQ(log, (std::vector<std::pair<uint64_t, char>>{
                      {0, 'a'}, {50, 't'}, {100, 'a'}, {200, 'a'}, {300, 't'}, {300, 'b'}, {550, 't'}}));
   EXPECT_EQ(now(), 1000u);
+}
+
+TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
+  struct Case {
+    uint64_t start, minSyncLatency, event, expected;
+  };
+  auto timer = scheduler->createTimer("event", [] { return 0; });
+  scheduler->setGlobalQuantum(10'000);
+  thread([&] {
+    uint64_t quantum = 0;
+    for (const Case& c :
+         {Case{2500, 0, 1000, 1000}, Case{2500, 0, 0, 7500}, Case{2500, 1000, 7000, 7500},
+          Case{2500, 1000, 500, 7500}, Case{2500, 1000, 2000, 2000}, Case{8500, 1000, 1200, 1500}}) {
+      scheduler->wait((quantum += 10'000) + c.start - now());
+      scheduler->setMinSyncLatency(c.minSyncLatency);
+      if (c.event) timer->set(c.event);
+      EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
+    }
+  });
+  runUntil(1'000'000);
+}
+
+TEST_F(Scheduler, AThreadCountsItsQuantumInItsOwnClock) {
+  struct Processor : Body {
+    using Body::Body;
+    bool setThreadProperty(ThreadProperty property, uint64_t value) override {
+      return properties[property] = value, true;
+    }
+    std::optional<uint64_t> getThreadProperty(ThreadProperty property) const override {
+      if (property == ThreadProperty::StackSize) return 4 << 20;
+      return {};
+    }
+    std::map<ThreadProperty, uint64_t> properties;
+  };
+  scheduler->setGlobalQuantum(10'000'000);  // 10 us
+  kt::FrequencyConstant1Hz hertz("hertz");
+  kt::FrequencyMultiplier clock("clock", [] {});
+  clock.setRatio(100e6);
+  clock.setParent(&hertz);
+  Processor processor([&] {
+    std::array<char, 3 << 20> deep;
+    deep.fill(1);
+    EXPECT_EQ(std::ranges::count(deep, 1), 3 << 20) << "the stack is as large as it was asked to be";
+    EXPECT_EQ(processor.properties[ThreadProperty::DefaultQuantumSize], 1000u);
+    scheduler->wait(9'000'000);
+    EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 100u);
+    clock.setRatio(200e6);
+    scheduler->wait(0);
+    EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 200u);
+  });
+  auto thread = scheduler->createThread("processor", processor);
+  thread->start();
+  EXPECT_EQ(processor.properties[ThreadProperty::DefaultQuantumSize], 1u) << "no clock: slow, but it moves";
+  thread->setFrequency(&clock);
+  runUntil(100'000'000);
+  EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 200u);
 }
 
 }  // namespace
