@@ -207,8 +207,7 @@ uint16_t TALAX_UART::nextInput() {
 // ---- Host files
 
 void TALAX_UART::openFiles() {
-  closeFiles();
-  if (!out_file.empty()) {
+  if (!out_file.empty() && !outFile_) {  // what was written before a reset stays
     outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
     if (!outFile_) {
       printMessage(kt::MessageLevel::Error, "%s: could not open output file <%s> for writing",

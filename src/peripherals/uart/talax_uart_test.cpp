@@ -154,8 +154,11 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   EXPECT_EQ(uart.quits, 1);
   uart.print("\4");
   EXPECT_EQ(uart.quits, 2);
+  uart.device->reset(0);
+  uart.write(Control, 3);
+  uart.print("again");
   uart.device->terminate();
-  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4");
+  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4again");
   std::remove(in.c_str());
   std::remove(out.c_str());
 }
