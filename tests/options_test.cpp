@@ -1,0 +1,72 @@
+// Options of the command line that act on the processor without a debugger.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "runtime/program_runner.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Options : testing::Test {
+  Options() { fs::create_directories(directory); }
+  ~Options() override { fs::remove_all(directory); }
+
+  static scx::ProgramResult run(std::vector<std::string> arguments) {
+    arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
+    return scx::runProgram(std::move(arguments));
+  }
+  static bool has(const scx::ProgramResult& result, const std::string& text) {
+    return result.output.find(text) != std::string::npos;
+  }
+
+  const fs::path directory = fs::temp_directory_path() / ("options_test" + std::to_string(getpid()));
+  const std::string hello = "firmware/hello.elf";
+};
+
+TEST_F(Options, DataGoesIntoMemoryAndComesOutAgain) {
+  const fs::path in = directory / "in", out = directory / "out";
+  std::string data(10000, '\0');
+  for (size_t i = 0; i < data.size(); ++i) data[i] = char(i * 7 >> 3);
+  std::ofstream(in, std::ios::binary) << data;
+
+  const auto result = run({hello, "--data", "cpu0=" + in.string() + "@0x20010000", "--dump",
+                           out.string() + "@Memory:0x20010000,10000"});
+  EXPECT_EQ(result.status, 3) << result.output;
+  std::ifstream dump(out, std::ios::binary);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), data);
+}
+
+TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
+  const auto result = run({hello, "--break", "0x10000000"});
+  EXPECT_EQ(result.status, 0);
+  EXPECT_FALSE(has(result, "Hello"));
+}
+
+TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"--break", "cpu7=0x0"}, "\"cpu7\" not found, did you mean ZEP_KALU2_Ombra_DRX_710.cpu0?"},
+      {{"--start", "cpu7=0x0"}, "target instance \"cpu7\" not found"},
+      {{"--data", hello + "@lake:0x0"}, "memory space not found: 'lake'"},
+      {{"--data", hello + "@0x6zz"}, "invalid address: '0x6zz'"},
+      {{"--dump", (directory / "out").string() + "@lake:0x0,1"}, "memory space 'lake' is not found"},
+      {{"-a", "cpu[=" + hello}, "Runaway"},
+  };
+  for (auto [arguments, complaint] : cases) {
+    arguments.insert(arguments.begin(), hello);
+    const auto result = run(arguments);
+    EXPECT_TRUE(has(result, complaint)) << complaint << " is missing in:\n" << result.output;
+    EXPECT_EQ(result.status, 3);
+  }
+}
+
+TEST_F(Options, TheRegisterListingIsConsistent) {
+  const auto result = run({"--check-regs"});
+  EXPECT_EQ(result.status, 0);
+  EXPECT_TRUE(has(result, "## Register pc "));
+  EXPECT_FALSE(has(result, "Error: ")) << result.output;
+}
+
+}  // namespace
