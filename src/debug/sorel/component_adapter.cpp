@@ -335,6 +335,24 @@ void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, 
                                 "Get C++ host-pointer to QTR::ComponentTraceInterface of this instance.");
 }
 
+bool readTargetInfo(KUMOSimulation& simulation, uint32_t index, KUMOTargetInfo_t& info) {
+  uint32_t count = 0;
+  return simulation.GetTargetInfos(index, 1, &info, &count) == KUMO_STATUS_OK && count == 1;
+}
+
+void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
+             SorelInstance& instance) {
+  publishRegisters(target, instance);
+  publishParameters(target, instance);
+  publishMemorySpaces(target, instance);
+  instance.properties["componentName"] = info.targetName.str();
+  instance.properties["version"] = info.version.str();
+  instance.properties["componentType"] = info.componentType.str();
+  instance.properties["description"] = info.description.str();
+  instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
+  if (auto* trace = obtain<kt::ComponentTrace>(&target)) publishTraceSources(*trace, scheduler, instance);
+}
+
 }  // namespace
 
 KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
@@ -345,31 +363,26 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     known.insert(path);
     return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));
   };
-  for (const auto& info : readList<KUMOTargetInfo_t>([&](auto... page) {
-         const auto [start, desired, actual, infos] = std::tuple{page...};
-         return simulation.GetTargetInfos(start, desired, infos, actual);
-       })) {
+  KUMOTargetInfo_t info;  // a large record: there is only one at a time
+  for (uint32_t i = 0; readTargetInfo(simulation, i, info); ++i) {
     KUMO* target = simulation.GetTarget(info.id);
     if (!target || known.contains(info.instanceName.str())) continue;
     SorelInstance& instance = make(info.instanceName.str());
-    publishRegisters(*target, instance);
-    publishParameters(*target, instance);
-    publishMemorySpaces(*target, instance);
-    instance.properties["componentName"] = info.targetName.str();
-    instance.properties["version"] = info.version.str();
-    instance.properties["componentType"] = info.componentType.str();
-    instance.properties["description"] = info.description.str();
-    instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
-    if (auto* trace = eslapi::obtain<kt::ComponentTrace>(target))
-      publishTraceSources(*trace, scheduler, instance);
+    instance.describe = [&instance, &simulation, &scheduler, target, i] {
+      KUMOTargetInfo_t info;
+      readTargetInfo(simulation, i, info);
+      publish(*target, info, scheduler, instance);
+    };
   }
   for (size_t i = 0; i < traces.componentCount(); ++i) {
     if (known.contains(traces.componentName(i))) continue;
     kt::ComponentTrace& trace = *traces.componentTraceByIndex(i);
     SorelInstance& instance = make(traces.componentName(i));
-    instance.properties["componentName"] = trace.targetName();
-    instance.properties["version"] = trace.targetVersion();
-    publishTraceSources(trace, scheduler, instance);
+    instance.describe = [&instance, &scheduler, &trace] {
+      instance.properties["componentName"] = trace.targetName();
+      instance.properties["version"] = trace.targetVersion();
+      publishTraceSources(trace, scheduler, instance);
+    };
   }
 }
 

@@ -239,6 +239,17 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   stream->esId = freeIds_.back();
   freeIds_.pop_back();
   streams_[stream->esId] = stream;
+  const std::weak_ptr<EventStream> weak = stream;
+  const bool hasReceiver = instance_.connection()->whenRemoved(ecInstId, [this, weak] {
+    const auto stream = weak.lock();
+    if (!stream || streams_[stream->esId] != stream) return;
+    stream->disable();
+    destroy(stream->esId);
+  });
+  if (!hasReceiver) {
+    destroy(stream->esId);
+    throw SorelErrorException(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
+  }
   if (!request.getArg("disable", false)) {
     if (const int32_t code = stream->enable(); code != E_ok) {
       destroy(stream->esId);
@@ -251,14 +262,6 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
 void SorelInstanceEvent::destroy(uint64_t esId) {
   streams_[esId].reset();
   freeIds_.push_back(esId);
-}
-
-void SorelInstanceEvent::instanceRemoved(uint64_t instId) {
-  for (uint64_t esId = 0; esId < streams_.size(); ++esId) {
-    if (!streams_[esId] || streams_[esId]->ecInstId != instId) continue;
-    streams_[esId]->disable();
-    destroy(esId);
-  }
 }
 
 }  // namespace sorel

@@ -151,8 +151,6 @@ class SorelInstanceEvent final : public SorelAddOn {
   /// is stopped.
   void notifyStateChanged();
 
-  void instanceRemoved(uint64_t instId) override;
-
  private:
   using StreamHandler = std::function<SorelInstance::Answer(EventStream&, const SorelIncomingRequest&)>;
   void registerStreamFunction(const char* name, StreamHandler handler);

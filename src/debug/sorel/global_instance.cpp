@@ -107,9 +107,7 @@ uint64_t SorelGlobalInstance::registerChannel(std::shared_ptr<SorelInterface> ch
 void SorelGlobalInstance::unregisterChannel(uint64_t channelId) {
   if (channelId >= channels_.size() || !channels_[channelId].interface)
     fail(E_index_out_of_range, "Invalid channelId");
-  for (uint64_t instId = 0; instId < instances_.size(); ++instId) {
-    if (instances_[instId].channelId == channelId) unregisterInstance(instId);
-  }
+  while (!channels_[channelId].instIds.empty()) unregisterInstance(channels_[channelId].instIds.front());
   channels_[channelId] = {};
   freeChannelIds_.push_back(channelId);
 }
@@ -117,17 +115,12 @@ void SorelGlobalInstance::unregisterChannel(uint64_t channelId) {
 // --- Instances ---
 
 InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t channelId, bool uniquify) {
-  const auto isTaken = [this](const std::string& name) {
-    return std::ranges::any_of(instances_, [&](const InstanceEntry& entry) {
-      return entry.channelId != kNone && entry.instName == name;
-    });
-  };
-  if (isTaken(name)) {
+  if (instIds_.contains(name)) {
     if (!uniquify) {
       fail(E_instance_already_registered, "instance \"" + name + "\" already registered and uniquify=false");
     }
     uint64_t number = 1;
-    while (isTaken(name + "_" + std::to_string(number))) ++number;
+    while (instIds_.contains(name + "_" + std::to_string(number))) ++number;
     name += "_" + std::to_string(number);
   }
   uint64_t instId = 1;
@@ -139,7 +132,9 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
     instId = freeInstIds_.back();
     freeInstIds_.pop_back();
   }
-  instances_[instId] = {name, channelId, std::exchange(channels_[channelId].pluginPath, {})};
+  instances_[instId] = {name, channelId, std::exchange(channels_[channelId].pluginPath, {}), {}};
+  channels_[channelId].instIds.push_back(instId);
+  instIds_[name] = instId;
   if (logLevel_ != 0) {
     std::printf("SorelGlobalInstance: registered new instance '%s' with instId=%llu\n", name.c_str(),
                 static_cast<unsigned long long>(instId));
@@ -149,14 +144,18 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
 }
 
 void SorelGlobalInstance::unregisterInstance(uint64_t instId) {
-  const std::string name = instances_[instId].instName;
-  instances_[instId] = {};
+  const InstanceEntry entry = std::exchange(instances_[instId], {});
+  instIds_.erase(entry.instName);
+  std::erase(channels_[entry.channelId].instIds, instId);
   if (instId > 1) freeInstIds_.push_back(instId);
-  const auto channels = channels_;
-  for (const Channel& channel : channels) {
-    if (channel.interface) channel.interface->instanceRemoved(instId);
-  }
-  fireRegistryChanged("removed", instId, name);
+  for (const auto& tell : entry.farewells) tell();
+  fireRegistryChanged("removed", instId, entry.instName);
+}
+
+bool SorelGlobalInstance::whenRemoved(uint64_t instId, std::function<void()> tell) {
+  if (!isRegistered(instId)) return false;
+  instances_[instId].farewells.push_back(std::move(tell));
+  return true;
 }
 
 uint64_t SorelGlobalInstance::simulationTime() {
@@ -206,11 +205,11 @@ void SorelGlobalInstance::registerFunctions() {
   });
   global.registerFunction("instanceRegistry_getInstanceInfoByName", [this](auto& request) {
     const auto name = request.template getArg<std::string>("instName");
-    const auto found = listInstances([&](auto& entry) { return entry.instName == name; });
-    if (found.empty()) {
+    const auto found = instIds_.find(name);
+    if (found == instIds_.end()) {
       fail(E_unknown_instance_name, "instance with this name is not registered in the instance registry");
     }
-    return SorelValue(found.front());
+    return SorelValue(InstanceInfo{found->second, name});
   });
   global.registerFunction("perInstanceExecution_setStateAll", [this](auto& request) {
     setStateAll(request);

@@ -34,16 +34,19 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   uint64_t registerChannel(std::shared_ptr<SorelInterface> channel, std::string pluginPath);
   void unregisterChannel(uint64_t channelId) override;
   InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) override;
+  bool whenRemoved(uint64_t instId, std::function<void()> tell) override;
 
  private:
   struct InstanceEntry {  // its index is the instance's id
     std::string instName;
     uint64_t channelId = kNone;  // of a free entry
     std::string pluginPath;      // of the plug-in that registered it
+    std::vector<std::function<void()>> farewells;
   };
   struct Channel {  // its index is the channel's id
     std::shared_ptr<SorelInterface> interface;
     std::string pluginPath;  // until the plug-in's first instance has taken it
+    std::vector<uint64_t> instIds = {};
   };
 
   void registerFunctions();
@@ -68,6 +71,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
 
   uint64_t logLevel_;
   std::vector<InstanceEntry> instances_;
+  std::map<std::string, uint64_t> instIds_;  // by name
   std::vector<uint64_t> freeInstIds_;
   std::vector<Channel> channels_;
   std::vector<uint64_t> freeChannelIds_;

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <mutex>
+#include <utility>
 
 #include "debug/sorel/json_text.h"
 #include "framework/numbers.h"
@@ -12,6 +13,27 @@ namespace sorel {
 
 SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
     : connection_(connection), info_{0, std::move(name)} {
+  if (!connection_) return;
+  channelId_ = connection_->registerChannel(std::shared_ptr<SorelInterface>(std::shared_ptr<void>(), this));
+  try {
+    info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
+  } catch (...) {
+    connection_->unregisterChannel(channelId_);
+    throw;
+  }
+}
+
+SorelInstance::~SorelInstance() {
+  if (connection_) connection_->unregisterChannel(channelId_);
+  while (!addOns_.empty()) addOns_.pop_back();  // the later ones use the earlier ones
+}
+
+// --- Functions ---
+
+void SorelInstance::offerOwnFunctions() {
+  if (std::exchange(offersOwnFunctions_, true)) return;
+  properties["instName"] = info_.instName;
+  properties["instId"] = info_.instId;
   registerFunction("instance_getProperties", [this](auto&) { return SorelValue(properties); });
   registerFunction("instance_ping", [](auto& request) { return request.getArg("payload", SorelValue()); });
   registerFunction("instance_getFunctionInfo", [this](auto& request) {
@@ -34,27 +56,12 @@ SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string n
   });
   registerCppInterface("SorelInstance", this,
                        "Get a host pointer to the C++ sorel::SorelInstance implementing an instance.");
-  if (!connection_) return;
-  channelId_ = connection_->registerChannel(std::shared_ptr<SorelInterface>(std::shared_ptr<void>(), this));
-  try {
-    info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
-  } catch (...) {
-    connection_->unregisterChannel(channelId_);
-    throw;
-  }
-  properties["instName"] = info_.instName;
-  properties["instId"] = info_.instId;
 }
-
-SorelInstance::~SorelInstance() {
-  if (connection_) connection_->unregisterChannel(channelId_);
-  while (!addOns_.empty()) addOns_.pop_back();  // the later ones use the earlier ones
-}
-
-// --- Functions ---
 
 void SorelInstance::registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info) {
-  if (!functions_.try_emplace(name, Function{std::move(handler), std::move(info)}).second) {
+  offerOwnFunctions();
+  const auto shared = info ? std::make_shared<const FunctionInfo>(std::move(*info)) : nullptr;
+  if (!functions_.try_emplace(name, Function{std::move(handler), shared}).second) {
     throw SorelInternalError("SorelFunctionDecoder::registerFunction(" + name +
                              "): function is already registered");
   }
@@ -90,6 +97,8 @@ void SorelInstance::sorelHandleMessage(WordSpan words) {
 }
 
 void SorelInstance::handleRequest(const Message& message, WordSpan words) {
+  offerOwnFunctions();
+  if (describe) std::exchange(describe, nullptr)();
   const bool isRequest = message.kind == MessageKind::Request;
   const auto fail = [&](int32_t code, const std::string& text, const std::string& data) {
     if (isRequest) {
@@ -222,10 +231,6 @@ Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, con
   const auto text = error.read<std::string>();
   throw SorelErrorException(answer.errorCode, text,
                             error.atEnd() ? "" : printJson(error.rest(), JsonFormat::Compact));
-}
-
-void SorelInstance::instanceRemoved(uint64_t instId) {
-  for (auto& [type, addOn] : addOns_) addOn->instanceRemoved(instId);
 }
 
 // --- Log ---

@@ -34,8 +34,6 @@ class SorelInterface {
   virtual ~SorelInterface() = default;
   /// One complete and well-formed message.
   virtual void sorelHandleMessage(WordSpan message) = 0;
-  /// An instance has left the registry.
-  virtual void instanceRemoved(uint64_t /*instId*/) {}
 };
 
 struct InstanceInfo {
@@ -72,6 +70,8 @@ class SorelConnectionInterface : public SorelInterface {
   virtual void unregisterChannel(uint64_t channelId) = 0;
   /// With `uniquify` a name that is taken gets a number; else it is an error.
   virtual InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) = 0;
+  /// Calls back once when the instance leaves. False when there is no such instance.
+  virtual bool whenRemoved(uint64_t instId, std::function<void()> tell) = 0;
 };
 
 /// A request or notification as its handler sees it.
@@ -124,7 +124,6 @@ class SorelAddOn {
   explicit SorelAddOn(SorelInstance& instance) : instance_(instance) {}
   virtual ~SorelAddOn() = default;
   SorelAddOn(const SorelAddOn&) = delete;
-  virtual void instanceRemoved(uint64_t /*instId*/) {}
 
  protected:
   SorelInstance& instance_;
@@ -141,6 +140,9 @@ class SorelInstance : public SorelInterface {
   ~SorelInstance() override;
 
   const InstanceInfo& info() const { return info_; }
+
+  /// Adds what others can see of the instance. It runs when somebody asks for the first time.
+  std::function<void()> describe;
   SorelValueMap properties;
 
   /// The description is only needed for functions that aren't Sorel's own.
@@ -166,6 +168,7 @@ class SorelInstance : public SorelInterface {
   /// Calls a function and doesn't wait; there is no answer.
   void notify(uint64_t instId, std::string_view function, const Members& args = {});
   void respond(uint64_t requestId, const SorelValue& result);
+  SorelConnectionInterface* connection() const { return connection_; }
 
   /// The instance's add-on of that type, made when it is first asked for.
   template <class AddOn>
@@ -180,14 +183,14 @@ class SorelInstance : public SorelInterface {
   }
 
   void sorelHandleMessage(WordSpan message) override;
-  void instanceRemoved(uint64_t instId) override;
 
  private:
   struct Function {
     Handler handler;
-    std::optional<FunctionInfo> info;
+    std::shared_ptr<const FunctionInfo> info;  // of functions that aren't Sorel's own
   };
 
+  void offerOwnFunctions();
   void handleRequest(const Message& message, WordSpan words);
   void send(WordSpan message) const;
   Words callAndWait(uint64_t instId, std::string_view function, const Members& args);
@@ -200,6 +203,7 @@ class SorelInstance : public SorelInterface {
   SorelConnectionInterface* connection_;
   uint64_t channelId_ = kNone;
   InstanceInfo info_;
+  bool offersOwnFunctions_ = false;  // not before they are needed: most instances are never asked
   std::map<std::string, Function, std::less<>> functions_;
   std::set<std::string> proxies_;      // functions that another instance serves
   std::map<uint64_t, Words> pending_;  // calls that wait; empty until the answer has come
