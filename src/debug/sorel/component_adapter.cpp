@@ -8,6 +8,7 @@
 #include "debug/sorel/events.h"
 #include "debug/sorel/memory.h"
 #include "debug/sorel/resources.h"
+#include "framework/text.h"
 
 namespace sorel {
 
@@ -335,6 +336,17 @@ void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, 
                                 "Get C++ host-pointer to QTR::ComponentTraceInterface of this instance.");
 }
 
+/// The first element of all paths, if they have the same.
+std::string commonStart(const kt::KTTraceManager& traces) {
+  std::string start;
+  for (size_t i = 0; i < traces.componentCount(); ++i) {
+    const std::string_view path = traces.componentName(i);
+    if (i == 0) start = path.substr(0, path.find('.'));
+    if (!kt::isSameOrChildName(path, start)) return "";
+  }
+  return start;
+}
+
 bool readTargetInfo(KUMOSimulation& simulation, uint32_t index, KUMOTargetInfo_t& info) {
   uint32_t count = 0;
   return simulation.GetTargetInfos(index, 1, &info, &count) == KUMO_STATUS_OK && count == 1;
@@ -363,11 +375,15 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     known.insert(path);
     return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));
   };
+  // Traces go by full paths, targets by paths without the platform's name.
+  const std::string platform = commonStart(traces);
   KUMOTargetInfo_t info;  // a large record: there is only one at a time
   for (uint32_t i = 0; readTargetInfo(simulation, i, info); ++i) {
     KUMO* target = simulation.GetTarget(info.id);
-    if (!target || known.contains(info.instanceName.str())) continue;
-    SorelInstance& instance = make(info.instanceName.str());
+    std::string path = info.instanceName.str();
+    if (!platform.empty() && !kt::isSameOrChildName(path, platform)) path = platform + "." + path;
+    if (!target || known.contains(path)) continue;
+    SorelInstance& instance = make(path);
     instance.describe = [&instance, &simulation, &scheduler, target, i] {
       KUMOTargetInfo_t info;
       readTargetInfo(simulation, i, info);
