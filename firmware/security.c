@@ -1,9 +1,27 @@
-// Reaches the first serial port through its non-secure address: in vain after a reset, and with success once the
-// protection controller lets non-secure accesses through.
+// Reaches the first serial port, and then memory, through their non-secure addresses: in vain after a reset, and with
+// success once the protection controllers let non-secure accesses through.
 
 #include <stdio.h>
 
 #include "board.h"
+
+static int share_memory(void) {
+  const uint32_t offset = 0x100000, block = offset / 256;
+  volatile uint32_t *const secure = &REGISTER(BOARD_MEMORY + offset);
+  volatile uint32_t *const nonSecure = &REGISTER(BOARD_MEMORY - 0x10000000 + offset);
+  *secure = 50;
+  const uint32_t before = *nonSecure;
+  MEMORY_BLOCK_INDEX = block / 32;
+  MEMORY_BLOCKS = 1;
+  const uint32_t shared = *nonSecure, hidden = *secure, neighbour = secure[64] = 70;
+  *nonSecure = 60;
+  MEMORY_BLOCK_INDEX = block / 32;
+  MEMORY_BLOCKS = 0;
+  const uint32_t after = *secure;
+  printf("%lu, %lu, %lu, %lu\n", (unsigned long)before, (unsigned long)shared, (unsigned long)hidden,
+         (unsigned long)after);
+  return before == 0 && shared == 50 && hidden == 0 && neighbour == 70 && secure[64] == 70 && after == 60;
+}
 
 int main(void) {
   const uint32_t secure = UART(0), nonSecure = secure - 0x10000000;
@@ -16,5 +34,5 @@ int main(void) {
   NON_SECURE_PERIPHERALS(1) &= ~UART0_PERIPHERAL;
   const uint32_t again = UART_DIVIDER(secure);
   printf("%lu, %lu, %lu\n", (unsigned long)before, (unsigned long)after, (unsigned long)again);
-  return before == 20 && after == 40 && again == 40 ? 0 : 1;
+  return before == 20 && after == 40 && again == 40 && share_memory() ? 0 : 1;
 }

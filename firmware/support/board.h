@@ -37,6 +37,11 @@ static inline void uart_print(uint32_t uart, const char *text) {
 // Memory on the board.
 #define BOARD_MEMORY 0x38000000u
 
+// Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block to
+// non-secure accesses and takes it from secure ones. The index moves on with every access to the blocks.
+#define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
+#define MEMORY_BLOCKS REGISTER(0x5800801c)
+
 // Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for each.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
 #define UART0_PERIPHERAL (1u << 5)  // of controller 1

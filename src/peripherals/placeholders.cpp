@@ -4,7 +4,6 @@
 #include <stdexcept>
 
 #include "bus/bus_slave.h"
-#include "bus/device/gate.h"
 #include "bus/device/register_bank.h"
 #include "framework/protocols.h"
 #include "peripherals/protocols.h"
@@ -38,31 +37,11 @@ ComponentType describe(const char* name, std::vector<std::string> busPorts, std:
   return type;
 }
 
-/// Stands in the path of the bus and lets everything pass.
-class OpenGate final : public tq::Gate {
- public:
-  explicit OpenGate(const kt::Creation& creation) : Gate(creation) {}
-  static ComponentType describe(const char* name, std::vector<kt::PortRow> ports = {}) {
-    return Gate::describe({.name = name, .ports = std::move(ports), .make = kt::make<OpenGate>});
-  }
-
- private:
-  uint32_t remap(tq::RemapRequest&) override { return tq::kPass; }
-};
-
 }  // namespace
 
 const std::vector<ComponentType>& all() {
   using Dma = QD903_DMAC_DmaPortProtocol;
   static const std::vector<ComponentType> types{
-      OpenGate::describe("KESTR_MemoryProtectionController",
-                         {ownPort<kt::StateSignal>("mpc_irq"), ownPort<tq::Bus>("config_tqbus_s"),
-                          ownPort<kt::Value_64>("idau_invalidate_region")}),
-      OpenGate::describe(
-          "KESTR3_MemoryProtectionController",
-          {ownPort<kt::StateSignal>("mpc_irq"), ownPort<tq::Bus>("config_tqbus_s"),
-           ownPort<kt::Value_64>("idau_invalidate_region"), ownPort<kt::ValueState>("cfg_sec_resp"),
-           ownPort<kt::ValueState>("cfg_init_value")}),
       describe("KALU2_Audio", {"tqbus"}, {}),
       describe("KALU2_TouchScreen", {"tqbus"},
                {ownPort<kt::ValueState>("TouchX"), ownPort<kt::ValueState>("TouchY"),

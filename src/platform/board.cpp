@@ -11,6 +11,7 @@
 #include "peripherals/placeholders.h"
 #include "peripherals/protection/attribution_labeller.h"
 #include "peripherals/protection/exclusive_squasher.h"
+#include "peripherals/protection/memory_protection_controller.h"
 #include "peripherals/protection/peripheral_protection_controller.h"
 #include "peripherals/protection/secure_control.h"
 #include "peripherals/protection/security_modifier.h"
@@ -218,12 +219,12 @@ std::vector<kt::Child> childRows() {
         {"DISABLE_GATING", &Board::DISABLE_GATING},
         {"platform_type",
          [](const Board& board) { return board.config_type == 0 ? 0 : board.config_type + 3; }}}},
-      {"kalu2_mpc_kestr3_ssram1", placeholder::type("KESTR_MemoryProtectionController"),
+      {"kalu2_mpc_kestr3_ssram1", KESTR_MemoryProtectionController::type(),
        protects(1023, {"DISABLE_GATING",
                        [](const Board& board) { return board.DISABLE_GATING || board.config_type == 0; }})},
-      {"mpc_kestr3_ssram2", placeholder::type("KESTR_MemoryProtectionController"),
+      {"mpc_kestr3_ssram2", KESTR_MemoryProtectionController::type(),
        protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
-      {"mpc_kestr3_ssram3", placeholder::type("KESTR_MemoryProtectionController"),
+      {"mpc_kestr3_ssram3", KESTR_MemoryProtectionController::type(),
        protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
       {"qlt_ppc_kestr3_expansion0", KESTR_PeripheralProtectionController::type(),
        protects(&Board::QLTPPCEXP_DIS0)},

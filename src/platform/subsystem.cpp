@@ -10,6 +10,7 @@
 #include "peripherals/power/power_policy_unit.h"
 #include "peripherals/protection/attribution_labeller.h"
 #include "peripherals/protection/exclusive_squasher.h"
+#include "peripherals/protection/memory_protection_controller.h"
 #include "peripherals/protection/peripheral_protection_controller.h"
 #include "peripherals/protection/secure_control.h"
 #include "peripherals/protection/warning_memory.h"
@@ -169,10 +170,8 @@ std::vector<kt::Child> childRows() {
         {"QLTPPCEXP_DIS1", &Subsystem::QLTPPCEXP_DIS1},
         {"QLTPPCEXP_DIS2", &Subsystem::QLTPPCEXP_DIS2},
         {"QLTPPCEXP_DIS3", &Subsystem::QLTPPCEXP_DIS3}}},
-      {"mpc_kestr3_internal_sram0", placeholder::type("KESTR3_MemoryProtectionController"),
-       guardsInternalMemory},
-      {"mpc_kestr3_internal_sram1", placeholder::type("KESTR3_MemoryProtectionController"),
-       guardsInternalMemory},
+      {"mpc_kestr3_internal_sram0", KESTR3_MemoryProtectionController::type(), guardsInternalMemory},
+      {"mpc_kestr3_internal_sram1", KESTR3_MemoryProtectionController::type(), guardsInternalMemory},
       {"qrm_ppc_kestr3_subsystem0", KESTR_PeripheralProtectionController::type(), followsGating},
       {"qrm_ppc_kestr3_subsystem1", KESTR_PeripheralProtectionController::type(), followsGating},
       {"s32k_timer", TALAX_Timer::type()},
