@@ -45,6 +45,19 @@ TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
   EXPECT_FALSE(has(result, "Hello"));
 }
 
+TEST_F(Options, AProgramThatWaitsForADebuggerTakesNoStepWhenItIsStopped) {
+  bool sent = false;
+  const auto result =
+      scx::runProgram({hello, "--sorel-server", "-p"}, [&](const std::string& output, pid_t process) {
+        if (sent || output.find("telnetterminal2") == std::string::npos) return;
+        sent = true;
+        kill(process, SIGINT);
+      });
+  EXPECT_EQ(result.status, 0);
+  EXPECT_TRUE(has(result, "Stopping simulation..."));
+  EXPECT_FALSE(has(result, "Hello")) << result.output;
+}
+
 TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{"--break", "cpu7=0x0"}, "\"cpu7\" not found, did you mean ZEP_KALU2_Ombra_DRX_710.cpu0?"},

@@ -22,6 +22,9 @@ std::chrono::milliseconds stopPeriod() {
 
 class scx_simcontroller final : public scx_simcontrol_if {
  public:
+  // Or else a processor that was paused before its first step would still take a whole quantum.
+  scx_simcontroller() { sc_core::sc_set_stop_mode(sc_core::SC_STOP_IMMEDIATE); }
+
   kt::v1_scheduler::SchedulerInterfaceForComponents& get_scheduler() override { return scheduler_; }
   scx_report_handler& get_report_handler() override { return reports_; }
 
