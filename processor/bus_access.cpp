@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace pexim {
 
@@ -33,6 +34,7 @@ tq::Routes& BusAccess::routesOf(const Access& access, bool debug) {
 
 Outcome BusAccess::transfer(Access& access) {
   tq::Routes& way = routesOf(access);
+  lastWay = &way;
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
   const Tx_Result result = access.kind == Access::Kind::Write ? way.write.access(access.address, record)
@@ -49,12 +51,11 @@ Outcome BusAccess::transfer(Access& access) {
   }
 }
 
-Window BusAccess::window(const Access& access) {
+Window BusAccess::window(const Access& access) const {
   if (access.exclusive) return {};
   const bool write = access.kind == Access::Kind::Write;
-  tq::Routes& way = routesOf(access);
   const uint32_t first = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
-  const uint8_t* host = write ? way.write.direct(first, 1) : way.read.direct(first, 1);
+  const uint8_t* host = write ? lastWay->write.direct(first, 1) : lastWay->read.direct(first, 1);
   return {first, static_cast<uint32_t>(first + tq::kPageSize - 1),
           reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host)), !write, write};
 }
@@ -90,8 +91,11 @@ void BusAccess::forgetAttribution(uint32_t first, uint32_t last) {
 }
 
 bool BusAccess::isNonSecure(uint32_t address) {
-  for (const Region& region : regions)
-    if (address >= region.first && address <= region.last) return region.nonSecure;
+  for (Region& region : regions) {
+    if (address < region.first || address > region.last) continue;
+    std::swap(region, regions.front());
+    return regions.front().nonSecure;
+  }
   if (attribution->read.isUnbound()) return false;
 
   // The unit answers the region in which the address lies: its first and last address, and its attributes.

@@ -24,7 +24,8 @@ class BusAccess {
   void connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& attribution, uint32_t masterId);
 
   Outcome transfer(Access& access);
-  Window window(const Access& access);
+  /// The direct way to what the last transfer has reached.
+  Window window(const Access& access) const;
 
   /// Accesses of a debugger: they pass the protection of the bus and never wait. Each answers the bytes done.
   size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
@@ -46,7 +47,8 @@ class BusAccess {
   std::array<tq::BusMaster*, 2> masters{};
   tq::Bus* attribution = nullptr;
   uint32_t masterId = 0;
-  std::vector<Region> regions;
+  std::vector<Region> regions;  // the last one used is the first
+  tq::Routes* lastWay = nullptr;
   std::array<tq::Routes*, 64> routes{};  // by the bits that tell accesses apart
 };
 

@@ -19,17 +19,15 @@ namespace eslapi {
 template <typename Record, typename ReadPage>
 std::vector<Record> readList(ReadPage readPage, uint32_t pageSize = 100) {
   std::vector<Record> records;
-  uint32_t actual = pageSize;
-  while (actual >= pageSize) {
+  // Most lists are short, and the records are large: the first page is a small one.
+  for (uint32_t page = std::min(4u, pageSize);; page = std::min(8 * page, pageSize)) {
     const auto start = static_cast<uint32_t>(records.size());
-    records.resize(start + pageSize);
-    actual = 0;
-    const KUMOReturn_t status = readPage(start, pageSize, &actual, records.data() + start);
-    actual = std::min(actual, pageSize);
-    records.resize(start + actual);
-    if (status != KUMO_STATUS_OK) break;
+    uint32_t actual = 0;
+    records.resize(start + page);
+    const KUMOReturn_t status = readPage(start, page, &actual, records.data() + start);
+    records.resize(start + std::min(actual, page));
+    if (status != KUMO_STATUS_OK || actual < page) return records;
   }
-  return records;
 }
 
 inline std::vector<KUMOMemSpaceDesc_t> readMemorySpaces(KUMO& target) {
