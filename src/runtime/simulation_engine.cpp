@@ -182,7 +182,7 @@ void SimulationEngine::init() {
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
   registerAs(traceInterfaces_, traces_.get());
   exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
-  sorel_->publishComponents(*traces_);
+  if (sorelServes_) sorel_->publishComponents(*traces_);
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
@@ -433,10 +433,14 @@ void SimulationEngine::printPortNumber(bool on) {
 }
 
 void SimulationEngine::startSorelServer() {
-  if (sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort)) debugEnabled_ = !initialized_;
+  sorelServes_ = sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort);
+  if (sorelServes_) debugEnabled_ = !initialized_;
 }
 
-void SimulationEngine::stopSorelServer() { sorel_->stopServer(); }
+void SimulationEngine::stopSorelServer() {
+  sorelServes_ = false;
+  sorel_->stopServer();
+}
 
 void SimulationEngine::enableSorelLog(unsigned level) {
   sorel_->setLogLevel(level);
