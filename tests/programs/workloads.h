@@ -1,4 +1,4 @@
-// What the benchmark runs on the host and on the processor, to compare the times.
+// What the benchmark runs on the host and on the board, to compare the times.
 #pragma once
 
 #include <stdint.h>
@@ -47,7 +47,7 @@ WORKLOAD uint32_t common_divisors(uint32_t limit) {
 /// Integer arithmetic and branches.
 WORKLOAD uint32_t arithmetic(void) { return longest_way(1000000) + checksum(4000000) + common_divisors(1000); }
 
-enum { workload_size = 1 << 16 };
+enum { workload_size = 1 << 16, polling_rounds = 10000000 };
 struct workload_node {
   struct workload_node *next;
   uint32_t value;
