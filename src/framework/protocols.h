@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "framework/port.h"
 
@@ -116,7 +117,10 @@ struct SerialData : Port {
   PeerConnector<uint8_t()> signalsGet{this, "signalsGet"};
 };
 
-struct EthernetFrame;
+/// From the destination address to the end of the data, without a check sequence. The bytes are the sender's.
+struct EthernetFrame {
+  std::span<const uint8_t> bytes;
+};
 
 /// Frames between an Ethernet controller (the master) and the host. A frame is valid during the call only.
 struct VirtualEthernet : Port {

@@ -3,8 +3,10 @@
 #include "bus/interconnect/bus_decoder.h"
 #include "bus/interconnect/exclusive_monitor.h"
 #include "clocks/clock_divider.h"
+#include "host/network/host_bridge.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
+#include "peripherals/ethernet/smsc_91c111.h"
 #include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/gpio/talax_gpio.h"
 #include "peripherals/memory/ram_device.h"
@@ -185,8 +187,8 @@ std::vector<kt::Child> childRows() {
        {{"warning", "Attempted to access unmapped peripheral address, Read As Zero and Write Ignored."},
         {"warn_on_reads", true},
         {"warn_on_writes", true}}},
-      {"smsc_91c111", placeholder::type("SMSC_91C111")},
-      {"hostbridge", placeholder::type("HostBridgeComponent")},
+      {"smsc_91c111", SMSC_91C111::type()},
+      {"hostbridge", HostBridgeComponent::type()},
       {"kalu2_peripherals", tq::BusDecoder::type()},
       {"kestr3_peripherals_expansion1", tq::BusDecoder::type()},
       {"GPIO2", TALAX_GPIO::type()},

@@ -1,0 +1,43 @@
+// Frames on their way from one thread to another.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <vector>
+
+/// Holds two megabytes; what comes when it's full is lost, as on any network.
+class FrameQueue {
+ public:
+  using Frame = std::vector<uint8_t>;
+
+  /// `wake` tells the reader of the first frame after the queue was empty. Any thread may do it.
+  explicit FrameQueue(std::function<void()> wake) : wake_(std::move(wake)) {}
+
+  /// False when the frame can't be taken.
+  bool push(std::span<const uint8_t> frame) {
+    constexpr size_t kLongest = 65568, kMost = size_t{2} << 20;
+    if (frame.empty() || frame.size() > kLongest) return false;
+    {
+      const std::lock_guard lock(mutex_);
+      if (size_ + frame.size() > kMost) return false;
+      size_ += frame.size();
+      frames_.emplace_back(frame.begin(), frame.end());
+      if (frames_.size() > 1) return true;
+    }
+    wake_();
+    return true;
+  }
+  std::vector<Frame> takeAll() {
+    const std::lock_guard lock(mutex_);
+    size_ = 0;
+    return std::exchange(frames_, {});
+  }
+
+ private:
+  const std::function<void()> wake_;
+  std::mutex mutex_;
+  std::vector<Frame> frames_;
+  size_t size_ = 0;  // in bytes
+};

@@ -1,0 +1,102 @@
+#include "host/network/host_bridge.h"
+
+#include <utility>
+
+#include "components/debug_view.h"
+#include "host/network/user_net.h"
+#include "host/network/vep_tun.h"
+
+namespace {
+
+enum State : uint64_t { None, Worker, Offload, Reserved, StationAddress };
+enum WorkerState : uint64_t { Stopped = 1, Running = 2 };
+
+}  // namespace
+
+const kt::ComponentType& HostBridgeComponent::type() {
+  using T = HostBridgeComponent;
+  static const kt::ComponentType type{
+      .name = "HostBridge",
+      .description = "Host Socket Interface Component",
+      .version = "unreleased",
+      .parameters = {{"interfaceName", &T::interfaceName, "", "Host Interface"},
+                     {"userNetworking", &T::userNetworking, false, "Enable user-mode networking"},
+                     {"userNetSubnet", &T::userNetSubnet, "172.20.51.0/24",
+                      "Virtual subnet for user-mode networking"},
+                     {"userNetPorts", &T::userNetPorts, "",
+                      "Listening ports to expose in user-mode networking"},
+                     {"userNetOptions", &T::userNetOptions, "",
+                      "Control options for UserNet TCP/IP (for internal use only, please do not use)"}},
+      .ports = {{"eth", &T::eth}, {"state", &T::state}},
+      .wires = {{"state", &T::setState}, {"state", &T::getState}},
+      .make = kt::make<T>};
+  return type;
+}
+
+void HostBridgeComponent::onBuilt() {
+  eth.sendToSlave.addBinding(this, &HostBridgeComponent::send);
+  const auto receive = [this](std::span<const uint8_t> bytes) {
+    kt::EthernetFrame frame{bytes};
+    if (!eth.sendToMaster.isUnbound()) eth.sendToMaster(&frame);
+  };
+  if (userNetworking) {
+    backend_ = std::make_unique<UserNet>(*this, receive,
+                                         UserNet::Settings{userNetSubnet, userNetPorts, userNetOptions});
+  } else if (!interfaceName.empty()) {
+    backend_ = std::make_unique<VEPTun>(*this, receive, interfaceName);
+  }
+  debugView().AddRegister({.name = "actualUserNetPorts",
+                           .description = "Listening ports exposed in user-mode networking.",
+                           .access = {[this] { return actualPorts(); }},
+                           .display = eslapi::KUMO_REGTYPE_STRING,
+                           .attribute = eslapi::KUMO_REG_READ_ONLY});
+}
+
+void HostBridgeComponent::onConfigure(const kt::Params&) {
+  if (backend_ && !backend_->open()) backend_.reset();
+}
+
+std::string HostBridgeComponent::actualPorts() const {
+  if (!userNetworking) return "Only valid for user-mode networking";
+  const auto* network = dynamic_cast<const UserNet*>(backend_.get());
+  return network ? network->actualPorts() : "";
+}
+
+bool HostBridgeComponent::hasBackend() {
+  if (!backend_ && !userNetworking && interfaceName.empty() &&
+      !std::exchange(saidThatNothingIsThere_, true)) {
+    warn("No TAP device is specified");
+  }
+  return backend_ != nullptr;
+}
+
+void HostBridgeComponent::send(kt::EthernetFrame* frame) {
+  if (hasBackend() && !backend_->sendFrame(frame->bytes)) {
+    warn("Failed to send ethernet frame, size=" + std::to_string(frame->bytes.size()));
+  }
+}
+
+void HostBridgeComponent::setState(uint64_t value) {
+  const uint64_t selected = std::exchange(selectedState_, None);
+  if (selected == None) {
+    if (value < Worker || value > StationAddress)
+      return warn("Specify invalid state #" + std::to_string(value));
+    selectedState_ = value;
+  } else if (hasBackend()) {
+    if (selected == Worker && value == Running) return backend_->start();
+    if (selected == Worker && value == Stopped) return backend_->stop();
+    warn("Ignore setting on state #" + std::to_string(selected));
+  }
+}
+
+uint64_t HostBridgeComponent::getState() {
+  const uint64_t selected = std::exchange(selectedState_, None);
+  const bool isThere = hasBackend();
+  if (selected == None) warn("Retrieve invalid state #0");
+  if (selected != Worker || !isThere) return 0;  // nothing to tell: the controller keeps its own settings
+  return backend_->isRunning() ? Running : Stopped;
+}
+
+void HostBridgeComponent::warn(const std::string& text) {
+  printMessage(kt::MessageLevel::Warning, "%s: %s\n", relativeInstancePath().c_str(), text.c_str());
+}

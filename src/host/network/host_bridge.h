@@ -1,0 +1,42 @@
+// Connects the board's Ethernet controller with the host.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "host/network/vep_backend.h"
+
+/// Frames go to a private network inside the simulator or to a TAP device of the host, as the parameters say.
+/// The controller starts and stops that through the port "state".
+class HostBridgeComponent final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  void onBuilt() override;
+  void onConfigure(const kt::Params& params) override;
+  void onTerminate() override { backend_.reset(); }
+
+  void send(kt::EthernetFrame* frame);
+  void setState(uint64_t value);
+  uint64_t getState();
+  bool hasBackend();
+  std::string actualPorts() const;
+  void warn(const std::string& text);
+
+  std::string interfaceName;
+  bool userNetworking = false;
+  std::string userNetSubnet;
+  std::string userNetPorts;
+  std::string userNetOptions;
+
+  kt::VirtualEthernet eth;
+  kt::ValueState_64 state;
+
+  uint64_t selectedState_ = 0;  // the number of the setting that the next access is for; 0: none
+  bool saidThatNothingIsThere_ = false;
+  std::unique_ptr<VEPBackend> backend_;
+};

@@ -1,0 +1,194 @@
+#include "host/network/ipv4.h"
+
+#include <algorithm>
+
+#include "host/network/stack.h"
+
+namespace UserNetProxy {
+
+namespace {
+
+constexpr size_t kHeader = 20;
+constexpr size_t kLongestPacket = 65535;
+constexpr size_t kLongestInFrame = 1500;
+constexpr size_t kQuotedData = 64;
+constexpr size_t kPacketsInParts = 16;  // what a target can make us remember
+constexpr uint16_t kMoreFragments = 0x2000;
+constexpr uint16_t kFragmentOffset = 0x1FFF;  // in units of 8 bytes
+
+}  // namespace
+
+IPv4::IPv4(Stack& stack, Subnet subnet, std::vector<Address> nameServers)
+    : stack_(stack),
+      subnet_(subnet),
+      nameServers_(std::move(nameServers)),
+      firstOfOurs_(subnet.hostAlias() - 1) {
+  for (size_t i = 0; i < nameServers_.size() && firstOfOurs_ >= subnet_.firstTarget() + subnet_.poolSize();
+       ++i) {
+    aliases_.push_back(i == 0 ? subnet_.gateway() : firstOfOurs_--);
+  }
+  nameServers_.resize(aliases_.size());
+}
+
+Place IPv4::classify(Address address) const {
+  if (address == ~Address{0} || address == subnet_.broadcast()) return Place::Everyone;
+  if ((address & subnet_.mask()) != subnet_.network) return Place::Remote;
+  return address >= firstOfOurs_ ? Place::Ours : Place::Target;
+}
+
+Address IPv4::nameServer(Address alias) const {
+  const auto found = std::ranges::find(aliases_, alias);
+  return found == aliases_.end() ? 0 : nameServers_[found - aliases_.begin()];
+}
+
+Address IPv4::nameServerAlias(Address server) const {
+  const auto found = std::ranges::find(nameServers_, server);
+  return found == nameServers_.end() ? 0 : aliases_[found - nameServers_.begin()];
+}
+
+uint16_t IPv4::checksum(Address source, Address destination, Protocol protocol, Bytes payload) {
+  const uint32_t header = (source >> 16) + (source & 0xFFFF) + (destination >> 16) + (destination & 0xFFFF) +
+                          static_cast<uint32_t>(protocol) + static_cast<uint32_t>(payload.size());
+  return internetChecksum(payload, header);
+}
+
+void IPv4::input(Cursor packet) {
+  const Bytes whole = packet.rest();
+  const uint8_t versionAndWords = packet.u8();
+  packet.u8();
+  const uint16_t length = packet.u16();
+  const uint16_t identification = packet.u16();
+  const uint16_t flagsAndOffset = packet.u16();
+  const uint8_t secondsToLive = packet.u8();
+  const uint8_t protocol = packet.u8();
+  packet.u16();
+  const Address source = packet.u32();
+  const Address destination = packet.u32();
+
+  const bool isFragment = flagsAndOffset & (kMoreFragments | kFragmentOffset);
+  stack_.dump(isFragment ? "ipv4fragin" : "ipv4in", whole);
+  const size_t header = 4 * (versionAndWords & 0xF);
+  if (versionAndWords >> 4 != 4 || header < kHeader || length < header || length > whole.size()) return;
+  if (internetChecksum(whole.first(header)) != 0) return;
+  const Bytes quote = whole.first(std::min<size_t>(length, header + kQuotedData));
+  const Bytes payload = whole.subspan(header, length - header);
+
+  if (secondsToLive == 0) return sendProblem(Problem::TimeExceeded, quote);
+  if (!isFragment) return deliver(protocol, source, destination, payload, quote);
+  std::vector<uint8_t> assembled;
+  if (assemble({source, destination, identification}, flagsAndOffset, secondsToLive, payload, assembled)) {
+    deliver(protocol, source, destination, assembled, quote);
+  }
+}
+
+bool IPv4::assemble(const FragmentKey& key, uint16_t flagsAndOffset, uint8_t secondsToLive, Bytes payload,
+                    std::vector<uint8_t>& whole) {
+  const size_t offset = 8 * (flagsAndOffset & kFragmentOffset), end = offset + payload.size();
+  if (end > kLongestPacket) return false;
+  const uint64_t now = stack_.now();
+  std::erase_if(fragments_, [now](const auto& entry) { return entry.second.deadline <= now; });
+  if (!fragments_.contains(key) && fragments_.size() == kPacketsInParts) {
+    fragments_.erase(
+        std::ranges::min_element(fragments_, {}, [](const auto& entry) { return entry.second.deadline; }));
+  }
+
+  Fragments& packet = fragments_[key];
+  packet.deadline = std::min(packet.deadline, now + 1000 * secondsToLive);
+  if (packet.data.size() < end) {
+    packet.data.resize(end);
+    packet.present.resize(end);
+  }
+  std::ranges::copy(payload, packet.data.begin() + offset);
+  std::fill_n(packet.present.begin() + offset, payload.size(), true);
+  if (!(flagsAndOffset & kMoreFragments)) packet.length = end;
+  if (packet.length > packet.data.size()) return false;
+  const auto last = packet.present.begin() + packet.length;
+  if (std::find(packet.present.begin(), last, false) != last) return false;
+  packet.data.resize(packet.length);
+  whole = std::move(packet.data);
+  fragments_.erase(key);
+  return true;
+}
+
+void IPv4::deliver(uint8_t protocol, Address source, Address destination, Bytes payload, Bytes quote) {
+  switch (static_cast<Protocol>(protocol)) {
+    case Protocol::ICMP:
+      return inputICMP(source, destination, payload, quote);
+    case Protocol::TCP:
+      return stack_.tcp.input(source, destination, payload, quote);
+    case Protocol::UDP:
+      return stack_.udp.input(source, destination, payload);
+  }
+  sendProblem(Problem::ProtocolUnreachable, quote);
+}
+
+void IPv4::output(Address source, Address destination, Protocol protocol, Bytes payload) {
+  // A remote host's address means nothing on the subnet: there the gateway asks for the destination.
+  const Address sender = classify(source) == Place::Remote ? subnet_.gateway() : source;
+  const uint16_t identification = identification_++;
+  constexpr size_t kLongestPart = (kLongestInFrame - kHeader) / 8 * 8;
+  const bool isWhole = payload.size() + kHeader <= kLongestInFrame;
+  size_t offset = 0;
+  do {
+    const Bytes part =
+        payload.subspan(offset, isWhole ? payload.size() : std::min(kLongestPart, payload.size() - offset));
+    const bool isLast = offset + part.size() == payload.size();
+    PacketBuffer packet;
+    packet.u8(0x45).u8(0x10).u16(static_cast<uint16_t>(kHeader + part.size())).u16(identification);
+    packet.u16(static_cast<uint16_t>(offset / 8 | (isLast ? 0 : kMoreFragments)));
+    packet.u8(64).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
+    packet.setU16(10, internetChecksum(packet));
+    packet.append(part);
+    stack_.dump(isWhole ? "ipv4out" : "ipv4fragout", packet);
+    stack_.ethernet.sendIPv4(sender, destination, packet);
+    offset += part.size();
+  } while (offset < payload.size());
+}
+
+// ---- Messages about packets
+
+void IPv4::inputICMP(Address source, Address destination, Bytes message, Bytes quote) {
+  stack_.dump("icmpv4in", message);
+  if (internetChecksum(message) != 0) return;
+  Cursor cursor(message);
+  const uint8_t type = cursor.u8();
+  cursor.take(3);
+  constexpr uint8_t kEchoReply = 0, kUnreachable = 3, kEchoRequest = 8;
+  if (type == kEchoRequest) {
+    const Place place = classify(destination);
+    if (place == Place::Remote) return sendProblem(Problem::ProtocolUnreachable, quote);
+    if (place != Place::Ours) return;
+    PacketBuffer reply;
+    outputICMP(destination, source, std::move(reply.u8(kEchoReply).u8(0).u16(0).append(cursor.rest())));
+  } else if (type == kUnreachable) {
+    // The target refuses a packet of ours, of which it quotes the start.
+    cursor.u32();
+    const size_t options = 4 * (cursor.u8() & 0xF) - kHeader;
+    cursor.take(8);
+    const auto protocol = static_cast<Protocol>(cursor.u8());
+    cursor.take(2);
+    const Address from = cursor.u32(), to = cursor.u32();
+    cursor.take(options);
+    const uint16_t fromPort = cursor.u16(), toPort = cursor.u16();
+    if (protocol == Protocol::TCP) stack_.tcp.abort({to, from, toPort, fromPort});
+  }
+}
+
+void IPv4::sendProblem(Problem problem, Bytes quote) {
+  // No message about a message, or there would be no end.
+  constexpr uint8_t kEchoRequest = 8;
+  const size_t header = 4 * (quote[0] & 0xF);
+  const bool isMessage = quote[9] == static_cast<uint8_t>(Protocol::ICMP);
+  if (isMessage && (quote.size() <= header || quote[header] != kEchoRequest)) return;
+  PacketBuffer message;
+  message.u16(static_cast<uint16_t>(problem)).u16(0).u32(0).append(quote);
+  outputICMP(subnet_.gateway(), Cursor(quote.subspan(12)).u32(), std::move(message));
+}
+
+void IPv4::outputICMP(Address source, Address destination, PacketBuffer message) {
+  message.setU16(2, internetChecksum(message));
+  stack_.dump("icmpv4out", message);
+  output(source, destination, Protocol::ICMP, message);
+}
+
+}  // namespace UserNetProxy

@@ -1,0 +1,529 @@
+// The virtual network as the target meets it: a test sends and receives frames in the controller's place.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <netpacket/packet.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <deque>
+#include <random>
+
+#include "framework/protocols.h"
+#include "framework/socket_loop.h"
+#include "framework/socket_test_client.h"
+#include "framework/tasks.h"
+#include "host/network/host_bridge.h"
+#include "host/network/stack.h"
+#include "host/network/user_net.h"
+#include "host/network/vep_tun.h"
+
+namespace {
+
+using namespace UserNetProxy;
+
+constexpr Address kTarget = 0xAC143301, kGateway = 0xAC1433FE, kLocalhost = 0x7F000001, kRemote = 0xCB007101;
+constexpr MacAddress kTargetMac{2, 4, 6, 8, 10, 12};
+constexpr uint8_t kEveryone[6] = {255, 255, 255, 255, 255, 255};
+
+std::string textOf(Bytes bytes) { return {bytes.begin(), bytes.end()}; }
+Bytes bytesOf(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+struct Packet {
+  Address source, destination;
+  Protocol protocol;
+  std::vector<uint8_t> payload;
+};
+
+struct NetworkTest : testing::Test {
+  NetworkTest() {
+    bridge = HostBridgeComponent::type().instantiate("top.bridge", nullptr, {{"userNetworking", "1"}});
+    eth.connectTo(*bridge->lookupPort("eth"));
+    state.connectTo(*bridge->lookupPort("state"));
+    eth.sendToMaster.addBinding(
+        [this](kt::EthernetFrame* frame) { frames.emplace_back(frame->bytes.begin(), frame->bytes.end()); });
+    bridge->configure({});
+    bridge->init();
+    state.setValue(1);
+    state.setValue(2);
+  }
+
+  void send(Bytes frame) {
+    kt::EthernetFrame sent{frame};
+    direct ? void(direct->sendFrame(frame)) : eth.sendToSlave(&sent);
+  }
+  void send(uint16_t type, Bytes payload) {
+    PacketBuffer frame;
+    send(frame.append(kEveryone).append(kTargetMac).u16(type).append(payload));
+  }
+  static PacketBuffer ipv4(Address destination, Protocol protocol, Bytes payload, uint16_t fragment = 0,
+                           uint8_t secondsToLive = 64, Address source = kTarget) {
+    PacketBuffer packet;
+    packet.u16(0x4500).u16(static_cast<uint16_t>(20 + payload.size())).u16(7).u16(fragment);
+    packet.u8(secondsToLive).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
+    packet.setU16(10, internetChecksum(packet));
+    return packet.append(payload);
+  }
+  void sendPacket(Address destination, Protocol protocol, Bytes payload) {
+    send(0x0800, ipv4(destination, protocol, payload));
+  }
+  void introduce() {
+    PacketBuffer request;
+    request.u16(1).u16(0x0800).u16(0x0604).u16(1).append(kTargetMac).u32(kTarget).zeros(6).u32(kGateway);
+    send(0x0806, request);
+    EXPECT_EQ(nextFrame().size(), 42u);
+  }
+  /// Empty when none comes.
+  std::vector<uint8_t> nextFrame(std::chrono::milliseconds patience = std::chrono::seconds(5)) {
+    kt::TaskQueue::instance().serveUntil([this] { return !frames.empty(); },
+                                         std::chrono::steady_clock::now() + patience);
+    if (frames.empty()) return {};
+    std::vector<uint8_t> frame = std::move(frames.front());
+    frames.pop_front();
+    return frame;
+  }
+  Packet nextPacket() {
+    const std::vector<uint8_t> frame = nextFrame();
+    if (frame.size() < 34) return {};
+    Cursor cursor(Bytes(frame).subspan(14 + 9));
+    const auto protocol = static_cast<Protocol>(cursor.u8());
+    cursor.u16();
+    const Address source = cursor.u32(), destination = cursor.u32();
+    return {source, destination, protocol, {frame.begin() + 34, frame.end()}};
+  }
+  bool isSilent() { return nextFrame(std::chrono::milliseconds(50)).empty(); }
+
+  std::unique_ptr<kt::WroughtComponent> bridge;
+  kt::VirtualEthernet eth;
+  kt::ValueState_64 state;
+  std::deque<std::vector<uint8_t>> frames;
+  VEPBackend* direct = nullptr;  // in place of the bridge's own
+};
+
+PacketBuffer ping(std::string_view data) {
+  PacketBuffer message;
+  message.u8(8).u8(0).u16(0).u32(0x00120034).append(bytesOf(data));
+  message.setU16(2, internetChecksum(message));
+  return message;
+}
+
+PacketBuffer datagram(uint16_t from, uint16_t to, Bytes data) {
+  PacketBuffer result;
+  return result.u16(from).u16(to).u16(static_cast<uint16_t>(8 + data.size())).u16(0).append(data);
+}
+
+TEST_F(NetworkTest, AnswersForEveryAddressButTheTargets) {
+  const auto ask = [this](Address wanted) {
+    PacketBuffer request;
+    request.u16(1).u16(0x0800).u16(0x0604).u16(1).append(kTargetMac).u32(kTarget).zeros(6).u32(wanted);
+    send(0x0806, request);
+  };
+  ask(kTarget + 1);
+  ask(0xAC1433FF);
+  ask(kRemote);
+  const std::vector<uint8_t> reply = nextFrame();
+  PacketBuffer expected;
+  const MacAddress ours{0x0A, 0x3C, 0x51, 0xEF, 0xFF, 0xFF};
+  expected.append(kTargetMac).append(ours).u16(0x0806).u16(1).u16(0x0800).u16(0x0604).u16(2);
+  expected.append(ours).u32(kRemote).append(kTargetMac).u32(kTarget);
+  EXPECT_TRUE(std::ranges::equal(reply, Bytes(expected)));
+}
+
+TEST_F(NetworkTest, AnswersPingsAndTellsOfProblems) {
+  introduce();
+  sendPacket(kGateway, Protocol::ICMP, ping("ping"));
+  Packet answer = nextPacket();
+  EXPECT_EQ(answer.source, kGateway);
+  EXPECT_EQ(answer.payload[0], 0);
+  EXPECT_EQ(internetChecksum(answer.payload), 0);
+  EXPECT_EQ(textOf(Bytes(answer.payload).subspan(8)), "ping");
+
+  const struct {
+    PacketBuffer packet;
+    uint16_t problem;
+  } cases[] = {{ipv4(kRemote, Protocol::ICMP, ping("x")), 0x0302},
+               {ipv4(kRemote, Protocol{2}, {}), 0x0302},
+               {ipv4(kRemote, Protocol::UDP, {}, 0, 0), 0x0B00}};
+  for (const auto& [packet, problem] : cases) {
+    send(0x0800, packet);
+    answer = nextPacket();
+    EXPECT_EQ(answer.source, kGateway);
+    EXPECT_EQ(answer.payload[0] << 8 | answer.payload[1], problem);
+    EXPECT_TRUE(std::ranges::equal(Bytes(answer.payload).subspan(8), Bytes(packet)));
+  }
+  PacketBuffer echoReply;
+  send(0x0800, ipv4(kGateway, Protocol::ICMP, echoReply.zeros(8), 0, 0));
+  EXPECT_TRUE(isSilent()) << "no message about a message";
+}
+
+TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
+  introduce();
+  const std::string data(4000 - 8, 'x');
+  const PacketBuffer whole = ping(data);
+  const Bytes bytes = whole;
+  send(0x0800, ipv4(kGateway, Protocol::ICMP, bytes.subspan(2960), 370));
+  send(0x0800, ipv4(kGateway, Protocol::ICMP, bytes.first(1480), 0x2000));
+  send(0x0800, ipv4(kGateway, Protocol::ICMP, bytes.subspan(1400, 1600), 0x2000 | 175));
+  size_t total = 0;
+  for (const size_t size : {1480, 1480, 1040}) {
+    const Packet part = nextPacket();
+    EXPECT_EQ(part.payload.size(), size);
+    total += part.payload.size();
+  }
+  EXPECT_EQ(total, 4000u);
+}
+
+std::vector<uint8_t> dhcpMessage(uint8_t type, Bytes options, uint8_t client = 12) {
+  PacketBuffer message;
+  message.u8(1).u16(0x0106).u8(0).u32(0x1234).zeros(20).append(Bytes(kTargetMac).first(5)).u8(client);
+  message.zeros(202).u32(0x63825363).u8(53).u8(1).u8(type).append(options).u8(255);
+  const PacketBuffer all = datagram(68, 67, message);
+  return {Bytes(all).begin(), Bytes(all).end()};
+}
+
+TEST_F(NetworkTest, GivesTheTargetItsAddress) {
+  const auto ask = [this](const std::vector<uint8_t>& message) {
+    send(0x0800, ipv4(~0u, Protocol::UDP, message, 0, 64, 0));
+    const Packet answer = nextPacket();
+    const Address yours = answer.payload.size() < 250 ? 0 : Cursor(Bytes(answer.payload).subspan(24)).u32();
+    return std::pair(yours, std::vector(answer.payload.begin() + 248, answer.payload.end()));
+  };
+  EXPECT_EQ(ask(dhcpMessage(1, {})).first, kTarget);
+  const uint8_t wanted[] = {50, 4, 172, 20, 51, 1, 55, 3, 3, 1, 99};
+  const auto [address, options] = ask(dhcpMessage(3, wanted));
+  EXPECT_EQ(address, kTarget);
+  EXPECT_EQ(options, (std::vector<uint8_t>{53,  1, 5, 54,  4,   172, 20, 51, 254, 51,  4,  0,  1,   81,
+                                           128, 1, 4, 255, 255, 255, 0,  3,  4,   172, 20, 51, 254, 255}));
+  EXPECT_EQ(ask(dhcpMessage(1, {}, 13)).first, kTarget + 1) << "for another client";
+  const uint8_t outside[] = {50, 4, 172, 20, 51, 200};
+  EXPECT_EQ(ask(dhcpMessage(3, outside)).second[2], 6);
+  EXPECT_EQ(ask(dhcpMessage(3, wanted, 13)).second[2], 6) << "the address is taken";
+  const uint8_t otherServer[] = {54, 4, 10, 0, 0, 1};
+  send(0x0800, ipv4(~0u, Protocol::UDP, dhcpMessage(3, otherServer)));
+  EXPECT_TRUE(isSilent());
+}
+
+TEST_F(NetworkTest, RelaysDatagrams) {
+  introduce();
+  kt::FileDescriptor peer(socket(AF_INET, SOCK_DGRAM, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(peer.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(peer.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  const uint16_t port = ntohs(address.sin_port);
+
+  sendPacket(kGateway, Protocol::UDP, datagram(1000, port, bytesOf("lost")));
+  sendPacket(kLocalhost, Protocol::UDP, datagram(1000, port, bytesOf("question")));
+  char question[100];
+  const ssize_t length =
+      recvfrom(peer.get(), question, sizeof question, 0, reinterpret_cast<sockaddr*>(&address), &size);
+  EXPECT_EQ(std::string(question, std::max<ssize_t>(length, 0)), "question");
+  sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
+  const Packet answer = nextPacket();
+  EXPECT_EQ(answer.source, kLocalhost);
+  EXPECT_EQ(IPv4::checksum(answer.source, answer.destination, Protocol::UDP, answer.payload), 0);
+  Cursor cursor(answer.payload);
+  EXPECT_EQ(cursor.u16(), port);
+  EXPECT_EQ(cursor.u16(), 1000);
+  EXPECT_EQ(textOf(cursor.rest().subspan(4)), "answer");
+}
+
+/// The target's end of a connection. It takes what comes in order.
+struct Connection {
+  NetworkTest& network;
+  Address remote;
+  uint16_t port;
+  uint16_t ownPort = 2000;
+  uint32_t sequence = 1000;
+  uint32_t next = 0;  // the sequence number that we expect
+  uint16_t window = 8192;
+  std::string received = {};
+  uint8_t flags = 0;  // of the last segment
+
+  void send(uint8_t flags, std::string_view data = {}) {
+    PacketBuffer segment;
+    segment.u16(ownPort).u16(port).u32(sequence).u32(next).u8(0x50).u8(flags).u16(window).u32(0);
+    segment.append(bytesOf(data));
+    segment.setU16(16, IPv4::checksum(kTarget, remote, Protocol::TCP, segment));
+    network.sendPacket(remote, Protocol::TCP, segment);
+    sequence += static_cast<uint32_t>(data.size()) + ((flags & (Segment::SYN | Segment::FIN)) != 0);
+  }
+  /// Takes one segment; false when none comes.
+  bool receive() {
+    const Packet packet = network.nextPacket();
+    if (packet.protocol != Protocol::TCP) return false;
+    EXPECT_EQ(IPv4::checksum(packet.source, packet.destination, Protocol::TCP, packet.payload), 0);
+    Cursor cursor(packet.payload);
+    port = cursor.u16();
+    ownPort = cursor.u16();
+    const uint32_t start = cursor.u32();
+    acknowledged = cursor.u32();
+    const size_t header = 4 * (cursor.u8() >> 4);
+    flags = cursor.u8();
+    if (flags & Segment::RST) return true;
+    const Bytes data = Bytes(packet.payload).subspan(header);
+    if (flags & Segment::SYN) next = start + 1;
+    if (start != next) return true;
+    received += textOf(data);
+    next += static_cast<uint32_t>(data.size()) + (flags & Segment::FIN ? 1 : 0);
+    return true;
+  }
+  void open() {
+    send(Segment::SYN);
+    EXPECT_TRUE(receive());
+    EXPECT_EQ(flags, Segment::SYN | Segment::ACK);
+    send(Segment::ACK);
+  }
+  uint32_t acknowledged = 0;
+};
+
+/// A server of the host that sends everything back, and ends a connection after "end".
+struct EchoServer {
+  kt::SocketLoop loop{"echo"};
+  uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [](auto connection) {
+    connection->onData = [self = connection.get()] {
+      self->send(self->input);
+      if (self->input.ends_with("end")) self->close();
+      self->input.clear();
+    };
+  });
+};
+
+TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
+  introduce();
+  EchoServer server;
+  Connection connection{*this, kLocalhost, server.port};
+  connection.open();
+  connection.send(Segment::ACK | Segment::PSH, "hello");
+  while (connection.received != "hello") ASSERT_TRUE(connection.receive());
+  connection.send(Segment::ACK, " in parts");  // without a push it goes, too, a little later
+  while (connection.received != "hello in parts") ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.acknowledged, connection.sequence);
+  connection.sequence += 10;
+  connection.send(Segment::ACK | Segment::PSH, "after a gap");
+  while (connection.acknowledged != connection.sequence - 21) ASSERT_TRUE(connection.receive());
+  connection.sequence -= 21;
+  connection.send(Segment::ACK | Segment::PSH, "end");
+  while (!(connection.flags & Segment::FIN)) ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.received, "hello in partsend");
+  connection.send(Segment::ACK | Segment::FIN);
+  while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
+
+  Connection again{*this, kLocalhost, server.port};
+  again.open();
+}
+
+TEST_F(NetworkTest, HoldsTheHostBackUntilTheTargetHasRoom) {
+  introduce();
+  kt::SocketLoop loop("server");
+  std::string all;
+  for (int i = 0; i < 40'000; ++i) all += std::to_string(i % 10000 + 10000);
+  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&all](auto connection) {
+    connection->send(all);
+    connection->close();
+  });
+  Connection connection{*this, kLocalhost, port};
+  connection.window = 500;
+  connection.open();
+  bool closed = false;
+  while (!(connection.flags & Segment::FIN)) {
+    const size_t before = connection.received.size();
+    ASSERT_TRUE(connection.receive()) << before;
+    ASSERT_LE(connection.received.size() - before, 536u);
+    if (!closed && connection.received.size() > 100'000) {
+      closed = true;
+      connection.window = 0;
+      connection.send(Segment::ACK);
+      ASSERT_TRUE(connection.receive());
+      connection.window = 8000;
+    }
+    connection.send(Segment::ACK);
+  }
+  EXPECT_TRUE(connection.received == all);
+}
+
+TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
+  introduce();
+  uint16_t freePort;
+  {
+    EchoServer server;
+    freePort = server.port;
+  }
+  for (const auto& [remote, port] : {std::pair(kLocalhost, freePort), std::pair(kGateway, uint16_t{80})}) {
+    Connection connection{*this, remote, port};
+    connection.send(Segment::SYN);
+    ASSERT_TRUE(connection.receive());
+    EXPECT_EQ(connection.flags, Segment::RST | Segment::ACK);
+    EXPECT_EQ(connection.acknowledged, connection.sequence);
+  }
+  Connection unknown{*this, kLocalhost, 80};
+  unknown.send(Segment::RST);
+  unknown.window = 1;
+  EXPECT_TRUE(isSilent());
+}
+
+TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
+  UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
+                  {"172.20.51.0/24", "127.0.0.1:0=80", ""});
+  network.start();
+  direct = &network;
+  introduce();
+  const std::string ports = network.actualPorts();
+  ASSERT_TRUE(ports.ends_with("=80")) << ports;
+  kt::SocketTestClient client(static_cast<uint16_t>(std::stoi(ports)));
+  Connection connection{*this, kGateway - 1, 0};
+  ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.flags, Segment::SYN);
+  EXPECT_EQ(connection.ownPort, 80);
+  connection.send(Segment::SYN | Segment::ACK);
+  ASSERT_TRUE(connection.receive());
+  connection.send(Segment::ACK | Segment::PSH, "welcome");
+  EXPECT_EQ(client.receive(7), "welcome");
+  connection.send(Segment::RST);
+  EXPECT_EQ(client.receiveAll(), "");
+  direct = nullptr;
+}
+
+TEST(UserNet, ReadsItsSettings) {
+  const struct {
+    const char* text;
+    const char* expected;  // network, prefix
+  } subnets[] = {{"192.168.7.77/24", "c0a80700/24"},
+                 {"10.1/16", "0a010000/16"},
+                 {"10/8", "0a000000/8"},
+                 {"10.0.0.0/0", "0a000000/24"},
+                 {"10.0.0.0/31", "0a000000/29"},
+                 {"300.1.2.3/24", "2c010200/24"},
+                 {"192.168.0.0", "none"},
+                 {"", "none"}};
+  for (const auto& [text, expected] : subnets) {
+    const auto subnet = UserNet::parseSubnet(text);
+    char found[32] = "none";
+    if (subnet) std::snprintf(found, sizeof found, "%08x/%d", subnet->network, subnet->prefix);
+    EXPECT_STREQ(found, expected) << text;
+  }
+  const NameSettings names = UserNet::parseNameSettings(
+      "# hosts\ndomain old\nnameserver 10.0.0.1\nnameserver ::1\nnameserver 10.0.0.2 # second\nsearch a.b "
+      "c\n");
+  EXPECT_EQ(names.servers, (std::vector<Address>{0x0A000001, 0x0A000002}));
+  EXPECT_EQ(names.searchList, (std::vector<std::string>{"a.b", "c"}));
+
+  const auto domains = encodeDomains({"a.example.com", "b.example.com", std::string(64, 'x') + ".com"});
+  EXPECT_EQ(textOf(domains), std::string("\1a\7example\3com\0\1b\xC0\2", 19));
+
+  const TCPOptions options =
+      TCPOptions::parse(" TCP.DACK = Off , tcp.recv_buffer=64K, tcp.send_buffer:1, other");
+  EXPECT_EQ(options.acknowledgeDelay, 0u);
+  EXPECT_EQ(options.receiveBuffer, 65536u);
+  EXPECT_EQ(options.sendBuffer, 256u);
+}
+
+/// A TAP device in a network of the test's own, which the host doesn't notice. It takes privileges.
+struct TapDevice {
+  TapDevice() {
+    if (unshare(CLONE_NEWNET)) return;
+    const kt::FileDescriptor maker(open("/dev/net/tun", O_RDWR));
+    ifreq request{};
+    std::strcpy(request.ifr_name, "tap0");
+    request.ifr_flags = IFF_TAP | IFF_NO_PI;
+    if (ioctl(maker.get(), TUNSETIFF, &request) || ioctl(maker.get(), TUNSETPERSIST, 1)) return;
+    request.ifr_flags = IFF_UP;
+    const sockaddr_ll address{
+        .sll_family = AF_PACKET, .sll_protocol = htons(kType), .sll_ifindex = int(if_nametoindex("tap0"))};
+    wire = kt::FileDescriptor(socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, htons(kType)));
+    ioctl(wire.get(), SIOCSIFFLAGS, &request);
+    isThere = bind(wire.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+  }
+  ~TapDevice() { setns(ownNetwork.get(), CLONE_NEWNET); }
+
+  static constexpr uint16_t kType = 0x88B5;  // for experiments
+  const kt::FileDescriptor ownNetwork{open("/proc/thread-self/ns/net", O_RDONLY)};
+  kt::FileDescriptor wire;
+  bool isThere = false;
+};
+
+TEST_F(NetworkTest, BringsFramesToATapDevice) {
+  const auto receive = [this](Bytes frame) {
+    if (frame[12] == TapDevice::kType >> 8) frames.emplace_back(frame.begin(), frame.end());
+  };
+  TapDevice tap;
+  if (!tap.isThere) GTEST_SKIP() << "not allowed to make a TAP device";
+  VEPTun backend(*bridge, receive, "tap0");
+  ASSERT_TRUE(backend.open());
+  backend.start();
+  direct = &backend;
+  send(TapDevice::kType, bytesOf("to the host"));
+  char frame[100];
+  const ssize_t size = recv(tap.wire.get(), frame, sizeof frame, 0);
+  ASSERT_EQ(size, 14 + 11);
+  EXPECT_EQ(std::string(frame + 14, 11), "to the host");
+  std::strcpy(frame + 14, "to the target");
+  ::send(tap.wire.get(), frame, 14 + 13, 0);
+  EXPECT_TRUE(textOf(nextFrame()).ends_with("to the target"));
+  direct = nullptr;
+}
+
+TEST_F(NetworkTest, SaysWhichTapDeviceIsMissing) {
+  testing::internal::CaptureStdout();
+  VEPTun backend(*bridge, {}, "tap99");
+  EXPECT_FALSE(backend.open());
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "ERROR: bridge: Failed to open TAP at tap99, Error=19 (No such device)\n");
+}
+
+TEST_F(NetworkTest, SurvivesAnyFrame) {
+  introduce();
+  std::minstd_rand random(1);
+  EchoServer server;
+  const std::vector<uint8_t> dhcp = dhcpMessage(3, {});
+  for (int i = 0; i < 20'000; ++i) {
+    std::vector<uint8_t> payload;
+    Protocol protocol = Protocol::UDP;
+    if (i % 3 == 0) {
+      payload = dhcp;
+    } else {
+      payload.resize(random() % 100);
+      std::ranges::generate(payload, [&] { return static_cast<uint8_t>(random() >> 8); });
+      protocol = i % 3 == 1 ? Protocol::TCP : Protocol::ICMP;
+    }
+    for (int changes = random() % 4; changes > 0 && !payload.empty(); --changes) {
+      payload[random() % payload.size()] = static_cast<uint8_t>(random() >> 8);
+    }
+    if (protocol == Protocol::ICMP && payload.size() > 4) {
+      payload[0] = random() % 2 ? 3 : 8;
+      payload[2] = payload[3] = 0;
+      const uint16_t sum = internetChecksum(payload);
+      payload[2] = static_cast<uint8_t>(sum >> 8);
+      payload[3] = static_cast<uint8_t>(sum);
+    }
+    if (protocol == Protocol::TCP && payload.size() > 20) {
+      payload[2] = static_cast<uint8_t>(server.port >> 8);
+      payload[3] = static_cast<uint8_t>(server.port);
+      payload[12] = static_cast<uint8_t>(random() % 3 ? 0x60 : payload[12]);
+      payload[16] = payload[17] = 0;
+      const uint16_t sum = IPv4::checksum(kTarget, kLocalhost, protocol, payload);
+      payload[16] = static_cast<uint8_t>(sum >> 8);
+      payload[17] = static_cast<uint8_t>(sum);
+    }
+    const uint16_t fragment = random() % 8 ? 0 : static_cast<uint16_t>(random() >> 4);
+    const PacketBuffer packet =
+        ipv4(protocol == Protocol::TCP ? kLocalhost : kGateway, protocol, payload, fragment);
+    std::vector<uint8_t> frame(Bytes(packet).begin(), Bytes(packet).end());
+    if (random() % 16 == 0) frame.resize(random() % frame.size());
+    send(random() % 16 ? 0x0800 : 0x0806, frame);
+    if (i % 100 == 0) kt::TaskQueue::instance().serve();
+  }
+  frames.clear();
+  sendPacket(kGateway, Protocol::ICMP, ping("still there"));
+  Packet answer;
+  do {
+    answer = nextPacket();
+  } while (!answer.payload.empty() && !textOf(answer.payload).ends_with("still there"));
+  EXPECT_FALSE(answer.payload.empty());
+}
+
+}  // namespace

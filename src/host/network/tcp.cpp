@@ -1,0 +1,155 @@
+#include "host/network/tcp.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "framework/numbers.h"
+#include "framework/text.h"
+#include "host/network/stack.h"
+#include "host/network/tcp_connection.h"
+
+namespace UserNetProxy {
+
+namespace {
+
+constexpr size_t kHeader = 20;
+constexpr uint16_t kNameServerPort = 53;
+
+void readOptions(Bytes bytes, Segment& segment) {
+  enum { End = 0, Nothing = 1, LongestSegment = 2, WindowShift = 3 };
+  Cursor options(bytes);
+  while (!options.rest().empty()) {
+    const uint8_t kind = options.u8();
+    if (kind == End) return;
+    if (kind == Nothing) continue;
+    const uint8_t length = options.u8();
+    Cursor value(options.take(std::max<size_t>(length, 2) - 2));
+    if (kind == LongestSegment) segment.longest = value.u16();
+    if (kind == WindowShift) segment.windowShift = std::min<uint8_t>(value.u8(), 14);
+  }
+}
+
+}  // namespace
+
+TCPOptions TCPOptions::parse(std::string_view text) {
+  TCPOptions options;
+  for (const std::string_view entry : kt::split(text, ',')) {
+    const size_t separator = entry.find_first_of("=:");
+    if (separator == entry.npos) continue;
+    const std::string_view key = kt::trim(entry.substr(0, separator));
+    const std::string_view value = kt::trim(entry.substr(separator + 1));
+    size_t end = 0;
+    const int64_t number = kt::parseInteger(value, &end, 10);
+    const bool isNumber = !value.empty() && end == value.size() && number > 0;
+    const auto is = [key](const char* name) { return kt::equalsIgnoreCase(key, name); };
+    const auto buffer = [number] { return std::clamp<size_t>(number, 256, size_t{512} << 20); };
+    bool isWrong = false;
+    if (is("tcp.recv_buffer") && isNumber) options.receiveBuffer = buffer();
+    if (is("tcp.send_buffer") && isNumber) options.sendBuffer = buffer();
+    if (is("tcp.recv_limit") && isNumber) options.inFlight = number;
+    if (is("tcp.forward_wait") && isNumber) options.forwardDelay = static_cast<uint32_t>(number);
+    if (is("tcp.dack")) {
+      const bool isOn = kt::stringToBool(value, &isWrong);
+      if (isNumber) {
+        options.acknowledgeDelay = static_cast<uint32_t>(number);
+      } else if (!isWrong) {
+        options.acknowledgeDelay = isOn ? TCPOptions().acknowledgeDelay : 0;
+      }
+    }
+  }
+  return options;
+}
+
+void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
+  stack_.dump("tcpin", bytes);
+  const Place place = stack_.ipv4.classify(destination);
+  if (place == Place::Everyone) return;
+  Cursor cursor(bytes);
+  ConnectionKey key{.target = source, .remote = destination};
+  key.targetPort = cursor.u16();
+  key.remotePort = cursor.u16();
+  Segment segment{.sequence = cursor.u32(), .acknowledgement = cursor.u32()};
+  const size_t header = 4 * (cursor.u8() >> 4);
+  segment.flags = cursor.u8();
+  segment.window = cursor.u16();
+  if (header < kHeader || header > bytes.size()) return;
+  if (IPv4::checksum(source, destination, Protocol::TCP, bytes) != 0) return;
+  try {
+    readOptions(bytes.subspan(kHeader, header - kHeader), segment);
+  } catch (const DecodingFailure&) {  // the rest of the options is lost, the segment isn't
+  }
+  segment.data = bytes.subspan(header);
+
+  const auto found = connections_.find(key);
+  std::shared_ptr<Connection> connection = found == connections_.end() ? nullptr : found->second;
+  constexpr uint8_t kOpening = Segment::SYN | Segment::ACK | Segment::RST;
+  if ((segment.flags & kOpening) == Segment::SYN && (!connection || connection->isOver())) {
+    const bool asksNameServer = place != Place::Remote && key.remotePort == kNameServerPort;
+    const Address host = place == Place::Remote ? destination
+                         : asksNameServer       ? stack_.ipv4.nameServer(destination)
+                                                : 0;
+    if (host) connection = open(key, host);
+  }
+  if (connection) return connection->input(segment, quote);
+  if (!(segment.flags & Segment::RST)) refuse(key, segment);
+}
+
+std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host) {
+  kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  const sockaddr_in address{
+      .sin_family = AF_INET, .sin_port = htons(key.remotePort), .sin_addr = {htonl(host)}, .sin_zero = {}};
+  const bool isUnderWay =
+      connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 ||
+      errno == EINPROGRESS;
+  const int error = isUnderWay ? 0 : errno;
+  auto connection = std::make_shared<Connection>(*this, key, std::move(socket), false);
+  connections_[key] = connection;
+  if (isUnderWay) {
+    stack_.loop.add(connection);
+  } else {
+    stack_.loop.post([connection, error] { connection->connectFailed(error); });
+  }
+  return connection;
+}
+
+void TCP::accept(const ConnectionKey& key, kt::FileDescriptor socket) {
+  auto connection = std::make_shared<Connection>(*this, key, std::move(socket), true);
+  connections_[key] = connection;
+  stack_.loop.add(connection);
+  connection->invite();
+}
+
+void TCP::abort(const ConnectionKey& key) {
+  const auto found = connections_.find(key);
+  if (found != connections_.end()) std::shared_ptr(found->second)->end();
+}
+
+void TCP::output(const ConnectionKey& key, const Segment& segment) {
+  PacketBuffer bytes;
+  const bool hasOptions = segment.flags & Segment::SYN;
+  bytes.u16(key.remotePort).u16(key.targetPort).u32(segment.sequence).u32(segment.acknowledgement);
+  bytes.u8(hasOptions ? 0x70 : 0x50).u8(segment.flags).u16(static_cast<uint16_t>(segment.window));
+  bytes.u16(0).u16(0);
+  if (hasOptions) bytes.u16(0x0204).u16(segment.longest).u16(0x0303).u8(segment.windowShift).u8(0);
+  bytes.append(segment.data);
+  bytes.setU16(16, IPv4::checksum(key.remote, key.target, Protocol::TCP, bytes));
+  stack_.dump("tcpout", bytes);
+  stack_.ipv4.output(key.remote, key.target, Protocol::TCP, bytes);
+}
+
+/// Answers a segment that belongs to no connection.
+void TCP::refuse(const ConnectionKey& key, const Segment& segment) {
+  Segment reset{.flags = Segment::RST};
+  if (segment.flags & Segment::ACK) reset.sequence = segment.acknowledgement;
+  if (segment.flags & Segment::SYN) {
+    reset.flags |= Segment::ACK;
+    reset.acknowledgement = segment.sequence + 1;
+  }
+  output(key, reset);
+}
+
+}  // namespace UserNetProxy

@@ -1,0 +1,310 @@
+#include "host/network/tcp_connection.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <random>
+
+#include "host/network/stack.h"
+
+namespace UserNetProxy {
+
+namespace {
+
+constexpr uint64_t kFirstRetransmission = 3000, kProbeInterval = 100, kLingerTime = 120'000;
+constexpr int kMostRetransmissions = 6;
+constexpr uint16_t kLongestSegment = 1460, kShortestSegment = 64;
+
+bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
+
+int windowShiftFor(size_t buffer) {
+  int shift = 0;
+  while (buffer >> shift > 0xFFFF) ++shift;
+  return shift;
+}
+
+}  // namespace
+
+TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescriptor socket, bool isConnected)
+    : LoopSocket(std::move(socket)),
+      tcp_(tcp),
+      key_(key),
+      isConnected_(isConnected),
+      sequence_(std::random_device()()) {
+  deadlines_.fill(kNever);
+  const int on = 1;  // urgent data stay in their place
+  setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);
+}
+
+// ---- The target's segments
+
+void TCP::Connection::input(const Segment& segment, Bytes quote) {
+  quote_.assign(quote.begin(), quote.end());
+  if (segment.flags & Segment::RST) {
+    if (acceptsReset(segment)) end();
+    return;
+  }
+  if ((segment.flags & Segment::SYN) && !hasSynced_) {
+    hasSynced_ = true;
+    firstSequence_ = segment.sequence;
+    nextSequence_ = acknowledged_ = windowEnd_ = segment.sequence + 1;
+    longest_ = std::clamp(segment.longest, kShortestSegment, kLongestSegment);
+    windowShift_ = segment.windowShift;
+    mustAcknowledge_ = true;
+  } else if (segment.flags & Segment::SYN) {
+    mustAcknowledge_ = true;  // a target that has started anew will see that the connection is an old one
+    if (isConnected_ && !isEstablished_) synchronise();
+  }
+  if (!hasSynced_) return;
+  if (segment.flags & Segment::ACK) takeAcknowledgement(segment);
+  if (isEstablished_) takeData(segment);
+  sendToTarget();
+  settle();
+}
+
+bool TCP::Connection::acceptsReset(const Segment& segment) const {
+  if (!hasSynced_) return (segment.flags & Segment::ACK) && segment.acknowledgement == sequence_ + 1;
+  const auto last = static_cast<uint32_t>(nextSequence_ + windowSize());
+  return segment.sequence - firstSequence_ <= last - firstSequence_;
+}
+
+void TCP::Connection::takeAcknowledgement(const Segment& segment) {
+  size_t count = segment.acknowledgement - sequence_;
+  if (!isEstablished_) {
+    if (count != 1) return;
+    isEstablished_ = true;
+    ++sequence_;
+    count = 0;
+    retransmissions_ = 0;
+    stop(Retransmission);
+  }
+  if (count > mostSent_) return;
+  if (count > 0) {
+    const size_t bytes = std::min(count, toTarget_.size());
+    if (count > bytes) endAcknowledged_ = true;
+    toTarget_.erase(0, bytes);
+    sequence_ += static_cast<uint32_t>(count);
+    sent_ -= std::min(sent_, count);
+    mostSent_ -= count;
+    retransmissions_ = 0;
+    stop(Retransmission);
+    if (mostSent_ > 0) start(Retransmission, kFirstRetransmission);
+  }
+  window_ = uint32_t{segment.window} << (segment.flags & Segment::SYN ? 0 : windowShift_);
+  if (window_ > 0) stop(Probe);
+}
+
+void TCP::Connection::takeData(const Segment& segment) {
+  const bool isEnd = segment.flags & Segment::FIN;
+  const uint32_t first = segment.sequence + (segment.flags & Segment::SYN ? 1 : 0);
+  const uint32_t known = nextSequence_ - first;  // bytes at the start of the data; huge after a gap
+  if (segment.data.empty() && !isEnd) {
+    if (known != 0) mustAcknowledge_ = true;
+    return;
+  }
+  if (known > segment.data.size() || (known == segment.data.size() && !isEnd) || targetEnded_) {
+    mustAcknowledge_ = true;
+    return;
+  }
+  const Bytes fresh = segment.data.subspan(known);
+  const Bytes taken = fresh.first(std::min(fresh.size(), windowSize()));
+  toHost_.append(taken.begin(), taken.end());
+  nextSequence_ += static_cast<uint32_t>(taken.size());
+  if (isEnd && taken.size() == fresh.size()) {
+    targetEnded_ = true;
+    ++nextSequence_;
+  }
+
+  if (targetEnded_ || taken.size() < fresh.size() || options().acknowledgeDelay == 0 ||
+      nextSequence_ - acknowledged_ >= 2 * kLongestSegment) {
+    mustAcknowledge_ = true;
+  } else if (!isRunning(Acknowledgement)) {
+    start(Acknowledgement, options().acknowledgeDelay);
+  }
+  if (targetEnded_ || (segment.flags & Segment::PSH) || windowSize() < kLongestSegment) {
+    sendToHost();
+  } else if (!isRunning(Forwarding) && !hostBlocks_) {
+    start(Forwarding, options().forwardDelay);
+  }
+}
+
+// ---- Segments for the target
+
+void TCP::Connection::invite() {
+  synchronise();
+  settle();
+}
+
+void TCP::Connection::synchronise() {
+  sendSegment(0, 0, Segment::SYN);
+  stop(Retransmission);
+  start(Retransmission, kFirstRetransmission << retransmissions_);
+}
+
+size_t TCP::Connection::allowance() const {
+  if (retransmissions_ > 0) return std::min<size_t>(window_, longest_);
+  const size_t inFlight = options().inFlight ? options().inFlight : size_t{3} * longest_;
+  return std::min<size_t>(window_, std::max<size_t>(inFlight, longest_));
+}
+
+void TCP::Connection::sendToTarget() {
+  if (!isEstablished_ || hasEnded_) return;
+  const size_t size = toTarget_.size();
+  const size_t limit = std::min(size, allowance());
+  const bool endsHere = hostEnded_ && !endAcknowledged_ && limit == size;
+  while (sent_ < limit + endsHere) {
+    const size_t length = std::min<size_t>(longest_, limit - std::min(sent_, limit));
+    const bool isLast = sent_ + length == size;
+    const bool isEnd = isLast && endsHere;
+    sendSegment(sent_, length, (isLast ? Segment::PSH : 0) | (isEnd ? Segment::FIN : 0));
+    sent_ += length + isEnd;
+    if (!isRunning(Retransmission)) start(Retransmission, kFirstRetransmission << retransmissions_);
+  }
+  mostSent_ = std::max(mostSent_, sent_);
+  if (mustAcknowledge_) sendSegment(mostSent_, 0, 0);
+  if (window_ == 0 && size > 0 && !isRunning(Probe)) start(Probe, kProbeInterval);
+}
+
+void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
+  const int shift = windowShiftFor(options().sendBuffer);
+  const size_t window = flags & Segment::SYN ? std::min<size_t>(windowSize(), 0xFFFF) : windowSize() >> shift;
+  if (hasSynced_) flags |= Segment::ACK;
+  tcp_.output(key_, {.flags = flags,
+                     .sequence = static_cast<uint32_t>(sequence_ + offset),
+                     .acknowledgement = nextSequence_,
+                     .window = static_cast<uint32_t>(window),
+                     .data = Bytes(reinterpret_cast<const uint8_t*>(toTarget_.data()), toTarget_.size())
+                                 .subspan(std::min(offset, toTarget_.size()), size),
+                     .longest = kLongestSegment,
+                     .windowShift = static_cast<uint8_t>(shift)});
+  mustAcknowledge_ = false;
+  stop(Acknowledgement);
+  acknowledged_ = nextSequence_;
+  windowEnd_ = static_cast<uint32_t>(nextSequence_ + windowSize());
+}
+
+// ---- The host
+
+short TCP::Connection::wanted() const {
+  if (!isConnected_) return POLLOUT;
+  const bool reads = isEstablished_ && !hostEnded_ && toTarget_.size() < options().receiveBuffer;
+  return static_cast<short>((reads ? POLLIN : 0) | (hostBlocks_ ? POLLOUT : 0));
+}
+
+void TCP::Connection::ready(short events) {
+  if (!isConnected_) {
+    int error = 0;
+    socklen_t size = sizeof error;
+    getsockopt(descriptor(), SOL_SOCKET, SO_ERROR, &error, &size);
+    if (error) return connectFailed(error);
+    isConnected_ = true;
+    synchronise();
+  } else {
+    if (events & POLLOUT) sendToHost();
+    if (events & (POLLIN | POLLHUP | POLLERR)) receiveFromHost(events & (POLLHUP | POLLERR));
+    sendToTarget();
+  }
+  settle();
+}
+
+void TCP::Connection::connectFailed(int error) {
+  if (error == ETIMEDOUT) return end();  // the target tries again
+  if (error != EHOSTUNREACH && error != ENETUNREACH) return refuse();
+  tcp_.stack_.ipv4.sendProblem(IPv4::Problem::HostUnreachable, quote_);
+  end();
+}
+
+/// A socket whose peer has gone keeps calling, so the rest of its data is taken whether there is room or not.
+void TCP::Connection::receiveFromHost(bool everything) {
+  if (descriptor() < 0) return;
+  if (everything && hostEnded_) return refuse();
+  char block[65536];
+  do {
+    const size_t room = options().receiveBuffer - std::min(options().receiveBuffer, toTarget_.size());
+    const size_t size = everything ? sizeof block : std::min(sizeof block, room);
+    const ssize_t count = recv(descriptor(), block, size, 0);
+    if (count < 0 && isTemporary(errno)) return;
+    if (count < 0) return refuse();
+    if (count == 0) hostEnded_ = true;
+    toTarget_.append(block, count);
+  } while (everything && !hostEnded_);
+}
+
+void TCP::Connection::sendToHost() {
+  if (!isConnected_ || descriptor() < 0) return;
+  stop(Forwarding);
+  const ssize_t count =
+      toHost_.empty() ? 0 : send(descriptor(), toHost_.data(), toHost_.size(), MSG_NOSIGNAL);
+  if (count < 0 && !isTemporary(errno)) return refuse();
+  toHost_.erase(0, std::max<ssize_t>(count, 0));
+  hostBlocks_ = !toHost_.empty();
+  if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target may go on
+  if (toHost_.empty() && targetEnded_ && !endForwarded_) {
+    shutdown(descriptor(), SHUT_WR);
+    endForwarded_ = true;
+  }
+}
+
+// ---- Time, and the end
+
+void TCP::Connection::start(Timer timer, uint64_t delay) { deadlines_[timer] = tcp_.stack_.now() + delay; }
+
+bool TCP::Connection::isDue(Timer timer) {
+  if (deadlines_[timer] > tcp_.stack_.now()) return false;
+  stop(timer);
+  return true;
+}
+
+void TCP::Connection::serveTimers() {
+  if (isDue(Linger)) return end();
+  if (isDue(Acknowledgement)) mustAcknowledge_ = true;
+  if (isDue(Forwarding)) sendToHost();
+  if (isDue(Probe) && window_ == 0 && !toTarget_.empty()) {
+    sendSegment(0, 1, 0);
+    mostSent_ = std::max<size_t>(mostSent_, 1);
+  }
+  if (isDue(Retransmission)) {
+    if (retransmissions_ == kMostRetransmissions) return end();
+    ++retransmissions_;
+    sent_ = 0;
+    if (!isEstablished_) synchronise();
+  }
+  sendToTarget();
+  settle();
+}
+
+void TCP::Connection::settle() {
+  if (hasEnded_) return;
+  if (hostEnded_ && endForwarded_) release();
+  if (isOver() && !isRunning(Linger)) start(Linger, kLingerTime);
+  const uint64_t next = *std::ranges::min_element(deadlines_);
+  if (next >= wakeUp_) return;
+  wakeUp_ = next;
+  const uint64_t now = tcp_.stack_.now();
+  tcp_.stack_.loop.after(std::chrono::milliseconds(next - std::min(next, now)),
+                         [self = weak_from_this(), next] {
+                           const auto connection = self.lock();
+                           if (!connection || connection->hasEnded_ || connection->wakeUp_ != next) return;
+                           connection->wakeUp_ = kNever;
+                           connection->serveTimers();
+                         });
+}
+
+/// The host's side has failed.
+void TCP::Connection::refuse() {
+  const uint32_t sequence = isConnected_ ? sequence_ + (isEstablished_ ? uint32_t(mostSent_) : 1) : 0;
+  tcp_.output(key_,
+              {.flags = Segment::RST | Segment::ACK, .sequence = sequence, .acknowledgement = nextSequence_});
+  end();
+}
+
+void TCP::Connection::end() {
+  hasEnded_ = true;
+  release();
+  const auto found = tcp_.connections_.find(key_);
+  if (found != tcp_.connections_.end() && found->second.get() == this) tcp_.connections_.erase(found);
+}
+
+}  // namespace UserNetProxy

@@ -1,0 +1,97 @@
+// One connection between the target and the host.
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "framework/socket_loop.h"
+#include "host/network/tcp.h"
+
+namespace UserNetProxy {
+
+/// Speaks TCP to the target and passes the data on through a socket. What one side hasn't taken holds the
+/// other side back.
+class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_from_this<Connection> {
+ public:
+  Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescriptor socket, bool isConnected);
+
+  /// The target opens the connection, or goes on with it.
+  void input(const Segment& segment, Bytes quote);
+  /// Asks the target to open the connection.
+  void invite();
+  /// Nothing more will come from either side.
+  bool isOver() const { return targetEnded_ && endAcknowledged_; }
+  /// The host couldn't connect, for the reason in `error`.
+  void connectFailed(int error);
+  /// Without a word to either side.
+  void end();
+
+  short wanted() const override;
+  void ready(short events) override;
+
+ private:
+  enum Timer { Retransmission, Acknowledgement, Forwarding, Probe, Linger, Timers };
+  static constexpr uint64_t kNever = ~uint64_t{0};
+
+  // From the target to the host
+  bool acceptsReset(const Segment& segment) const;
+  void takeData(const Segment& segment);
+  void sendToHost();
+  size_t windowSize() const { return options().sendBuffer - toHost_.size(); }
+
+  // From the host to the target
+  void receiveFromHost(bool everything);
+  void takeAcknowledgement(const Segment& segment);
+  /// Sends our first sequence number: the answer to the target's, or the question.
+  void synchronise();
+  void sendToTarget();
+  void sendSegment(size_t offset, size_t size, uint8_t flags);
+  size_t unacknowledged() const { return toTarget_.size() + (hostEnded_ && !endAcknowledged_); }
+  size_t allowance() const;
+
+  void start(Timer timer, uint64_t delay);
+  void stop(Timer timer) { deadlines_[timer] = kNever; }
+  bool isRunning(Timer timer) const { return deadlines_[timer] != kNever; }
+  /// Whether its time has come; that stops it.
+  bool isDue(Timer timer);
+  void serveTimers();
+  /// After everything that may have changed what we wait for.
+  void settle();
+
+  void refuse();
+  const TCPOptions& options() const { return tcp_.options_; }
+
+  TCP& tcp_;
+  const ConnectionKey key_;
+  std::vector<uint8_t> quote_;  // of the target's last packet
+  bool isConnected_;            // the host's side
+  bool isEstablished_ = false;  // the target's side
+
+  std::string toHost_;
+  bool hasSynced_ = false;      // the target's first sequence number is known
+  uint32_t firstSequence_ = 0;  // of the target
+  uint32_t nextSequence_ = 0;   // that we expect
+  uint32_t acknowledged_ = 0;   // the last that we have confirmed
+  uint32_t windowEnd_ = 0;      // how far the target may go, as we told it
+  bool mustAcknowledge_ = false;
+  bool targetEnded_ = false;
+  bool endForwarded_ = false;
+  bool hostBlocks_ = false;  // the socket has refused data
+
+  std::string toTarget_;     // what the target hasn't confirmed
+  uint32_t sequence_;        // of its first byte
+  size_t sent_ = 0;          // of it; the end of the stream counts as a byte more
+  size_t mostSent_ = 0;      // before a retransmission began
+  uint32_t window_ = 0;      // what the target takes
+  uint8_t windowShift_ = 0;  // of the target's windows
+  uint16_t longest_ = 536;   // data in a segment to the target
+  bool hostEnded_ = false;
+  bool endAcknowledged_ = false;
+
+  std::array<uint64_t, Timers> deadlines_;
+  uint64_t wakeUp_ = kNever;  // when the loop will call
+  int retransmissions_ = 0;
+  bool hasEnded_ = false;
+};
+
+}  // namespace UserNetProxy

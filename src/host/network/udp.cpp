@@ -1,0 +1,112 @@
+#include "host/network/udp.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include "framework/socket_loop.h"
+#include "host/network/stack.h"
+
+namespace UserNetProxy {
+
+namespace {
+
+constexpr size_t kHeader = 8;
+constexpr uint64_t kIdleTime = 300'000;
+constexpr uint16_t kNameServerPort = 53, kDHCPServerPort = 67, kDHCPClientPort = 68;
+
+}  // namespace
+
+class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_this<Flow> {
+ public:
+  Flow(UDP& udp, Key key, bool asksNameServers)
+      : LoopSocket(kt::FileDescriptor(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))),
+        udp_(udp),
+        key_(key),
+        asksNameServers_(asksNameServers) {}
+
+  void start() {
+    udp_.stack_.loop.add(shared_from_this());
+    endWhenIdle(kIdleTime);
+  }
+  void send(Address destination, uint16_t port, Bytes data) {
+    const sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(destination)}, .sin_zero = {}};
+    sendto(descriptor(), data.data(), data.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
+           sizeof address);
+    lastUse_ = udp_.stack_.now();
+  }
+
+  short wanted() const override { return POLLIN; }
+  void ready(short) override {
+    uint8_t data[65536];
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    const ssize_t count =
+        recvfrom(descriptor(), data, sizeof data, 0, reinterpret_cast<sockaddr*>(&from), &size);
+    if (count <= 0) return;
+    Address sender = ntohl(from.sin_addr.s_addr);
+    if (asksNameServers_) sender = udp_.stack_.ipv4.nameServerAlias(sender);
+    if (!sender) return;  // nobody asked it
+    udp_.output(sender, ntohs(from.sin_port), key_.first, key_.second, {data, size_t(count)});
+    lastUse_ = udp_.stack_.now();
+  }
+
+ private:
+  void endWhenIdle(uint64_t after) {
+    udp_.stack_.loop.after(std::chrono::milliseconds(after), [self = shared_from_this()] {
+      const uint64_t idle = self->udp_.stack_.now() - self->lastUse_;
+      if (idle < kIdleTime) return self->endWhenIdle(kIdleTime - idle);
+      self->release();
+      self->udp_.flows_.erase(self->key_);
+    });
+  }
+
+  UDP& udp_;
+  const Key key_;
+  const bool asksNameServers_;
+  uint64_t lastUse_ = 0;
+};
+
+void UDP::input(Address source, Address destination, Bytes datagram) {
+  stack_.dump("udpin", datagram);
+  Cursor cursor(datagram);
+  const uint16_t sourcePort = cursor.u16(), destinationPort = cursor.u16(), length = cursor.u16();
+  const bool hasChecksum = cursor.u16() != 0;
+  if (length < kHeader || length > datagram.size()) return;
+  datagram = datagram.first(length);
+  if (hasChecksum && IPv4::checksum(source, destination, Protocol::UDP, datagram) != 0) return;
+  const Bytes data = datagram.subspan(kHeader);
+
+  const Place place = stack_.ipv4.classify(destination);
+  const bool isForUs = place == Place::Everyone || destination == stack_.ipv4.subnet().gateway();
+  if (isForUs && sourcePort == kDHCPClientPort && destinationPort == kDHCPServerPort) {
+    return stack_.dhcp.input(data);
+  }
+  const bool asksNameServer = place != Place::Remote;
+  if (asksNameServer) {
+    destination = destinationPort == kNameServerPort ? stack_.ipv4.nameServer(destination) : 0;
+    if (!destination) return;
+  }
+
+  std::shared_ptr<Flow>& flow = flows_[{source, sourcePort}];
+  if (!flow) {
+    flow = std::make_shared<Flow>(*this, Key{source, sourcePort}, asksNameServer);
+    flow->start();
+  }
+  flow->send(destination, destinationPort, data);
+}
+
+void UDP::output(Address source, uint16_t sourcePort, Address destination, uint16_t destinationPort,
+                 Bytes data) {
+  PacketBuffer datagram;
+  datagram.u16(sourcePort).u16(destinationPort).u16(static_cast<uint16_t>(kHeader + data.size())).u16(0);
+  datagram.append(data);
+  const uint16_t checksum = IPv4::checksum(source, destination, Protocol::UDP, datagram);
+  datagram.setU16(6, checksum ? checksum : 0xFFFF);  // 0 would say that there is none
+  stack_.dump("udpout", datagram);
+  stack_.ipv4.output(source, destination, Protocol::UDP, datagram);
+}
+
+}  // namespace UserNetProxy

@@ -1,0 +1,42 @@
+// A private network for the target, made of ordinary sockets of the host. Nothing has to be set up for it.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "host/network/stack.h"
+#include "host/network/vep_backend.h"
+
+class UserNet final : public VEPBackend {
+ public:
+  struct Settings {
+    std::string subnet;   // "172.20.51.0/24"
+    std::string ports;    // of the host that lead to the target: "8022=22,127.0.0.1:8080=172.20.51.9:80"
+    std::string options;  // see TCPOptions
+  };
+  UserNet(kt::Component& owner, Receiver receiver, Settings settings)
+      : VEPBackend(owner, std::move(receiver)), settings_(std::move(settings)) {}
+  ~UserNet() override { stop(); }
+
+  bool sendFrame(std::span<const uint8_t> frame) override { return !isRunning() || fromTarget_.push(frame); }
+  /// The setting "ports" with the ports that were free.
+  const std::string& actualPorts() const { return actualPorts_; }
+
+  /// Nothing when the text describes no subnet.
+  static std::optional<UserNetProxy::Subnet> parseSubnet(const std::string& text);
+  /// From the text of the host's resolver configuration.
+  static UserNetProxy::NameSettings parseNameSettings(const std::string& text);
+
+ private:
+  void onStart() override;
+  void onStopped() override { stack_.reset(); }
+  void takeFrames();
+  void forwardPorts();
+  uint16_t listen(UserNetProxy::Address host, uint16_t port, UserNetProxy::Address target,
+                  uint16_t targetPort);
+
+  const Settings settings_;
+  std::string actualPorts_;
+  std::optional<UserNetProxy::Stack> stack_;
+  FrameQueue fromTarget_{[this] { loop().post([this] { takeFrames(); }); }};
+};

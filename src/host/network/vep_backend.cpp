@@ -1,0 +1,22 @@
+#include "host/network/vep_backend.h"
+
+void VEPBackend::start() {
+  stop();
+  loop_.emplace("network");
+  onStart();
+}
+
+void VEPBackend::stop() {
+  if (!loop_) return;
+  loop_.reset();
+  onStopped();
+  toTarget_.takeAll();
+}
+
+void VEPBackend::deliver() {
+  for (const FrameQueue::Frame& frame : toTarget_.takeAll()) receiver_(frame);
+}
+
+void VEPBackend::report(kt::MessageLevel level, const std::string& text) {
+  owner_.printMessage(level, "%s: %s\n", owner_.relativeInstancePath().c_str(), text.c_str());
+}

@@ -1,0 +1,24 @@
+// Brings the target's frames to a TAP device of the host, and so to a real network.
+#pragma once
+
+#include <string>
+
+#include "framework/file_descriptor.h"
+#include "host/network/vep_backend.h"
+
+/// The device must exist and belong to the user: `ip tuntap add dev tap0 mode tap user $USER`.
+class VEPTun final : public VEPBackend {
+ public:
+  VEPTun(kt::Component& owner, Receiver receiver, std::string interfaceName)
+      : VEPBackend(owner, std::move(receiver)), interfaceName_(std::move(interfaceName)) {}
+  ~VEPTun() override { stop(); }
+
+  bool open() override;
+  bool sendFrame(std::span<const uint8_t> frame) override;
+
+ private:
+  void onStart() override;
+
+  const std::string interfaceName_;
+  kt::FileDescriptor device_;
+};

@@ -1,0 +1,433 @@
+#include "peripherals/ethernet/smsc_91c111.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+#include "bus/bus_slave.h"
+#include "components/debug_view.h"
+
+enum SMSC_91C111::Register : uint32_t {
+  TCR = 0,
+  EPH = 2,
+  RCR = 4,
+  COUNTER = 6,
+  MIR = 8,
+  RPCR = 10,
+  BANK = 14,  // in every bank
+  CONFIG = 16,
+  BASE = 18,
+  IA0_1 = 20,
+  IA2_3 = 22,
+  IA4_5 = 24,
+  GP = 26,
+  CONTROL = 28,
+  MMU_COMMAND = 32,
+  PNR = 34,
+  ALLOCATED = 35,
+  FIFO_PORTS = 36,
+  POINTER = 38,
+  DATA = 40,
+  INTERRUPT = 44,
+  INTERRUPT_MASK = 45,
+  MT0_1 = 48,
+  MT2_3 = 50,
+  MT4_5 = 52,
+  MT6_7 = 54,
+  MGMT = 56,
+  REVISION = 58,
+  ERCV = 60,
+};
+
+namespace {
+
+constexpr uint8_t kBankMark = 0x33;  // the upper byte of the bank register, by which drivers know the device
+
+// Bits, of the halfword unless the name says otherwise.
+constexpr uint16_t kTransmitEnable = 1 << 0;   // TCR
+constexpr uint16_t kTransmitLoop = 1 << 13;    // TCR
+constexpr uint8_t kSoftReset = 1 << 7;         // RCR, upper byte
+constexpr uint16_t kAutoRelease = 1 << 11;     // CONTROL
+constexpr uint16_t kPointerReceive = 1 << 15;  // POINTER
+constexpr uint16_t kAutoIncrement = 1 << 14;   // POINTER
+constexpr uint16_t kOffset = 0x7FF;            // POINTER
+
+enum Interrupt : uint8_t { Received = 1 << 0, Sent = 1 << 1, AllSent = 1 << 2, Allocated = 1 << 3 };
+
+/// Shows a frame as QUARNEL_SMSC_DUMP asks for it.
+void dump(const char* label, std::span<const uint8_t> frame) {
+  static std::FILE* const out = [] {
+    const char* choice = std::getenv("QUARNEL_SMSC_DUMP");
+    return !choice ? nullptr : std::string_view(choice) == "stderr" ? stderr : stdout;
+  }();
+  static unsigned number = 0;
+  if (!out) return;
+  std::fprintf(out, "\n#%06u %s len=%04zu\n", ++number, label, frame.size());
+  for (size_t i = 0; i < frame.size(); ++i) {
+    if (i % 16 == 0) std::fprintf(out, "%s%04zx ", i ? "\n" : "", i);
+    std::fprintf(out, " %02x", frame[i]);
+  }
+  std::fputc('\n', out);
+}
+
+}  // namespace
+
+const kt::ComponentType& SMSC_91C111::type() {
+  using T = SMSC_91C111;
+  static const kt::ComponentType type{
+      .name = "SMSC_91C111",
+      .description = "SMSC 91C111 ethernet controller",
+      .kind = "Target",
+      .version = "1.00",
+      .parameters =
+          {{"enabled", &T::enabled, false, "Host interface connection enabled"},
+           {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},
+           {"promiscuous", &T::promiscuous, true, "Put host into promiscuous mode"},
+           {"cache_size", &T::cache_size, 65536, {8192, 131072}, "Size of cache memory in SMSC MMU"},
+           {"not_lan911x", &T::not_lan911x, false, "Gracefully fail SMSC LAN911x driver probe"}},
+      .ports = {{"tqbus", &T::tqbus},
+                {"clock", &T::clock},
+                {"intr", &T::intr},
+                {"eth", &T::eth},
+                {"state", &T::state}},
+      .children = {{"SMSC slave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+      .wires = {{"tqbus", "SMSC slave.tqbus_s"}, {"SMSC slave.device", &T::device}},
+      .make = kt::make<T>};
+  return type;
+}
+
+SMSC_91C111::SMSC_91C111(const kt::Creation& creation) : WroughtComponent(creation) {
+  device.read.addBinding(this, &SMSC_91C111::readBus);
+  device.debugRead.addBinding(this, &SMSC_91C111::readBus);
+  device.write.addBinding(this, &SMSC_91C111::writeBus);
+  device.debugWrite.addBinding(this, &SMSC_91C111::writeBus);
+  eth.sendToMaster.addBinding([this](kt::EthernetFrame* frame) {
+    if (usesHostBridge_ && !loopback_) receive(frame->bytes);
+  });
+}
+
+void SMSC_91C111::onBuilt() {
+  memory_.emplace(cache_size);
+  readMacAddress(mac_address, macAddress_);
+
+  const struct {
+    uint32_t place;
+    const char* name;
+    const char* description;
+    uint32_t bits = 16;
+    bool isReadOnly = false;
+  } rows[] = {
+      {TCR, "TCR", "Transmit control"},
+      {EPH, "EPH", "Status of last transmitted frame", 16, true},
+      {RCR, "RCR", "Receive control"},
+      {COUNTER, "COUNTER", "Counts of MAC statistics"},
+      {MIR, "MIR", "Memory information"},
+      {RPCR, "RPCR", "Receive/Phy control"},
+      {CONFIG, "CONFIG", "Configuration"},
+      {BASE, "BASE", "Base address"},
+      {IA0_1, "IA0_1", "MAC address 0,1"},
+      {IA2_3, "IA2_3", "MAC address 2,3"},
+      {IA4_5, "IA4_5", "MAC address 4,5"},
+      {GP, "GP", "General purpose"},
+      {CONTROL, "CONTROL", "Control"},
+      {MMU_COMMAND, "MMU_COMMAND", "MMU commands"},
+      {PNR, "PNR", "Packet number", 8},
+      {ALLOCATED, "ALLOCATED", "Allocated packet number", 8},
+      {FIFO_PORTS, "FIFO_PORTS", "TX/RX fifo packet number"},
+      {POINTER, "POINTER", "Address to access in tx/rx"},
+      {DATA, "DATA", "Data register"},
+      {INTERRUPT, "INTERRUPT", "Interrupt status", 8},
+      {INTERRUPT_MASK, "INTERRUPT_MASK", "Interrupt masks", 8},
+      {MT0_1, "MT0_1", "Multicast table 0,1"},
+      {MT2_3, "MT2_3", "Multicast table 2,3"},
+      {MT4_5, "MT4_5", "Multicast table 4,5"},
+      {MT6_7, "MT6_7", "Multicast table 6,7"},
+      {MGMT, "MGMT", "Management interface"},
+      {REVISION, "REVISION", "chip revision id", 16, true},
+      {ERCV, "ERCV", "Early receive"},
+      {BANK, "BANK", "Bank select"},
+  };
+  for (const auto& [place, name, description, bits, isReadOnly] : rows) {
+    const auto write = [this, place, bits](uint16_t value) {
+      if (!enabled) return;
+      writeByte(place, static_cast<uint8_t>(value));
+      if (bits == 16) writeByte(place + 1, static_cast<uint8_t>(value >> 8));
+      updateInterrupt();
+    };
+    debugView().AddRegister(
+        {.name = name,
+         .description = description,
+         .id = place,
+         .bits = bits,
+         .access = {[this, place] { return debugRead(place); }, write},
+         .groups = place == BANK ? "Bank3" : "Bank" + std::to_string(place / 16),
+         .attribute = isReadOnly ? eslapi::KUMO_REG_READ_ONLY : eslapi::KUMO_REG_READ_WRITE});
+  }
+}
+
+void SMSC_91C111::onInterconnect() { usesHostBridge_ = enabled; }
+
+void SMSC_91C111::onReset(int) {
+  softReset();
+  for (const auto& [place, value] : std::initializer_list<std::pair<uint32_t, uint16_t>>{
+           {TCR, 0},         {EPH, 0},         {RCR, 0},       {COUNTER, 0},   {RPCR, 0},
+           {BANK, 0},        {CONFIG, 0xA0B1}, {BASE, 0x1800}, {GP, 0},        {CONTROL, 0x1210},
+           {MMU_COMMAND, 0}, {PNR, 0x8000},    {POINTER, 0},   {INTERRUPT, 0}, {MT0_1, 0},
+           {MT2_3, 0},       {MT4_5, 0},       {MT6_7, 0},     {MGMT, 0x3330}, {REVISION, 0x3391},
+           {ERCV, 0x001F}}) {
+    setHalf(place, value);
+  }
+  updateLoopback();
+  interrupts_ = false;
+  intr.drive(false);
+  if (usesHostBridge_ && !state.getValue.isUnbound()) startHostBridge();
+  std::ranges::copy(macAddress_, &registers_[IA0_1]);
+}
+
+/// The bridge takes the number of a setting and then its value, or is asked for it.
+void SMSC_91C111::startHostBridge() {
+  constexpr uint64_t kWorker = 1, kStart = 2, kMacAddress = 4;
+  state.setValue(kMacAddress);
+  if (const uint64_t given = state.getValue()) std::memcpy(macAddress_.data(), &given, macAddress_.size());
+  state.setValue(kWorker);
+  state.setValue(kStart);
+}
+
+// ---- Registers
+
+uint32_t SMSC_91C111::bankBase() const { return registers_[BANK] * 16u; }
+
+uint16_t SMSC_91C111::half(uint32_t place) const {
+  return static_cast<uint16_t>(registers_[place] | registers_[place + 1] << 8);
+}
+
+void SMSC_91C111::setHalf(uint32_t place, uint16_t value) {
+  registers_[place] = static_cast<uint8_t>(value);
+  registers_[place + 1] = static_cast<uint8_t>(value >> 8);
+}
+
+tq::Tx_Result SMSC_91C111::readBus(const tq::ReadTransaction& access) {
+  const uint32_t size = access.size();
+  if (size > 4) return tq::Tx_Result::SLVERR;
+  uint32_t value = 0;
+  if (enabled && access.address < 16) {
+    const uint32_t first = bankBase() + static_cast<uint32_t>(access.address);
+    for (uint32_t i = 0; i < size; ++i) value |= uint32_t{readByte(first + i)} << 8 * i;
+    updateInterrupt();
+  } else if (enabled) {
+    // Drivers look there for other controllers of the family.
+    constexpr uint64_t kProbe = 0x50, kByteTest = 0x64, kHardwareConfiguration = 0x84;
+    const bool isAnswered =
+        access.address == kProbe ||
+        (not_lan911x && (access.address == kByteTest || access.address == kHardwareConfiguration));
+    if (!isAnswered) return tq::Tx_Result::SLVERR;
+    if (access.address == kByteTest) value = 0xFFFFFFFF;
+  }
+  std::memcpy(access.record->data, &value, size);
+  return tq::Tx_Result::OK;
+}
+
+tq::Tx_Result SMSC_91C111::writeBus(const tq::WriteTransaction& access) {
+  const uint32_t size = access.size();
+  if (size > 4) return tq::Tx_Result::SLVERR;
+  if (!enabled) return tq::Tx_Result::OK;
+  if (access.address >= 16) return tq::Tx_Result::SLVERR;
+  const uint32_t first = bankBase() + static_cast<uint32_t>(access.address);
+  const auto value = static_cast<uint32_t>(access.writtenData());
+  if (size == 4 && access.address == 12) {
+    writeByte(BANK,
+              static_cast<uint8_t>(value >> 16));  // a way to change the bank in one access, nothing else
+  } else {
+    for (uint32_t i = 0; i < size; ++i) writeByte(first + i, static_cast<uint8_t>(value >> 8 * i));
+  }
+  updateInterrupt();
+  return tq::Tx_Result::OK;
+}
+
+uint8_t SMSC_91C111::readByte(uint32_t place) {
+  if (place % 16 == BANK) return registers_[BANK];
+  if (place % 16 == BANK + 1) return kBankMark;
+  if (place >= registers_.size()) return 0;
+  switch (place) {
+    case MIR:
+      return static_cast<uint8_t>(memory_->size() / 2048);
+    case MIR + 1:
+      return static_cast<uint8_t>(memory_->freeSize() / 2048);
+    case FIFO_PORTS:
+      return memory_->sent.front();
+    case FIFO_PORTS + 1:
+      return memory_->received.front();
+    case DATA:
+    case DATA + 1:
+    case DATA + 2:
+    case DATA + 3: {
+      const uint8_t* byte = dataByte(true);
+      advancePointer();
+      return byte ? *byte : 0;
+    }
+    case INTERRUPT:
+      return interruptStatus();
+    case MGMT:
+      return phy_.managementRead();
+    default:
+      return registers_[place];
+  }
+}
+
+void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
+  if (place % 16 == BANK) registers_[BANK] = value;
+  if (place % 16 >= BANK || place >= registers_.size()) return;
+  const uint8_t before = registers_[place];
+  switch (place) {
+    case EPH:
+    case COUNTER:
+    case MIR:
+    case ALLOCATED:
+    case FIFO_PORTS:
+    case FIFO_PORTS + 1:
+    case REVISION:
+    case REVISION + 1:
+      return;
+    case TCR:
+      registers_[TCR] = value;
+      if (value & ~before & kTransmitEnable) transmitWaiting();
+      return;
+    case TCR + 1:
+      registers_[TCR + 1] = value;
+      return updateLoopback();
+    case RCR + 1:
+      registers_[RCR + 1] = value;
+      if (value & ~before & kSoftReset) softReset();
+      return;
+    case CONTROL:
+      registers_[CONTROL] = value & ~3;  // orders to a configuration memory that the board doesn't have
+      return;
+    case MMU_COMMAND:
+      registers_[MMU_COMMAND] = value & ~1;  // never busy: commands are done at once
+      return execute(value >> 5);
+    case POINTER + 1:
+      registers_[POINTER + 1] = value & ~8;  // no write is ever on its way
+      return;
+    case DATA:
+    case DATA + 1:
+    case DATA + 2:
+    case DATA + 3:
+      if (uint8_t* byte = dataByte(false)) *byte = value;
+      return advancePointer();
+    case INTERRUPT:
+      if (value & Sent) memory_->sent.pop();
+      return;
+    case MGMT:
+      phy_.managementWrite(value);
+      return updateLoopback();
+    default:
+      registers_[place] = value;
+  }
+}
+
+/// As software sees it, but looking at packets moves no pointer.
+uint16_t SMSC_91C111::debugRead(uint32_t place) {
+  if (!enabled) return 0;
+  auto byteAt = [this](uint32_t at) -> uint8_t {
+    if (at < DATA || at >= DATA + 4) return readByte(at);
+    const uint8_t* byte = dataByte(true, at - DATA);
+    return byte ? *byte : 0;
+  };
+  return static_cast<uint16_t>(byteAt(place) | byteAt(place + 1) << 8);
+}
+
+// ---- The packet memory
+
+uint8_t* SMSC_91C111::dataByte(bool forReading, uint32_t ahead) {
+  const uint16_t pointer = half(POINTER);
+  const bool ofReceived = forReading && (pointer & kPointerReceive);
+  const uint8_t packet = ofReceived ? memory_->received.front() : registers_[PNR] & 0x3F;
+  return memory_->at(packet, (pointer + ahead) & kOffset);
+}
+
+void SMSC_91C111::advancePointer() {
+  const uint16_t pointer = half(POINTER);
+  if (pointer & kAutoIncrement) setHalf(POINTER, (pointer & ~kOffset) | ((pointer + 1) & kOffset));
+}
+
+void SMSC_91C111::execute(uint8_t command) {
+  enum { Allocate = 1, Reset, Remove, RemoveAndRelease, Release, Enqueue, ResetTransmitter };
+  const uint8_t packet = registers_[PNR] & 0x3F;
+  switch (command) {
+    case Allocate:
+      registers_[ALLOCATED] = memory_->allocate();
+      registers_[INTERRUPT] |= Allocated;
+      return;
+    case Reset:
+      memory_->reset();
+      registers_[INTERRUPT] = 0;
+      return;
+    case Remove:
+      memory_->received.pop();
+      return;
+    case RemoveAndRelease:
+      if (!memory_->received.empty()) memory_->release(memory_->received.pop());
+      return;
+    case Release:
+      return memory_->release(packet);
+    case Enqueue:
+      if (half(TCR) & kTransmitEnable) return transmit(packet);
+      memory_->toSend.push(packet);
+      return;
+    case ResetTransmitter:
+      memory_->toSend.clear();
+      memory_->sent.clear();
+      return;
+  }
+}
+
+// ---- Interrupts
+
+uint8_t SMSC_91C111::interruptStatus() const {
+  // All but one follow from the packets that wait for software.
+  return (registers_[INTERRUPT] & Allocated) | (memory_->received.empty() ? 0 : Received) |
+         (memory_->sent.empty() ? AllSent : Sent);
+}
+
+void SMSC_91C111::updateInterrupt() {
+  const bool pending = interruptStatus() & registers_[INTERRUPT_MASK];
+  if (pending == interrupts_) return;
+  interrupts_ = pending;
+  intr.drive(pending);
+}
+
+// ---- Frames
+
+void SMSC_91C111::transmit(uint8_t packet) {
+  if (const auto frame = memory_->frameToSend(packet)) {
+    dump("Send Packet", *frame);
+    send(*frame);
+    if (half(CONTROL) & kAutoRelease) return memory_->release(packet);
+  }
+  memory_->sent.push(packet);
+}
+
+void SMSC_91C111::transmitWaiting() {
+  while (!memory_->toSend.empty()) transmit(memory_->toSend.pop());
+}
+
+void SMSC_91C111::send(std::span<const uint8_t> bytes) {
+  if (loopback_) return receive(bytes);
+  kt::EthernetFrame frame{bytes};
+  if (usesHostBridge_) eth.sendToSlave(&frame);
+}
+
+void SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
+  if (memory_->receive(frame, status)) dump("Recv Packet", frame);
+  updateInterrupt();
+}
+
+void SMSC_91C111::softReset() {
+  phy_.reset();
+  memory_->reset();
+  registers_[INTERRUPT] = 0;
+  updateLoopback();
+}
+
+void SMSC_91C111::updateLoopback() { loopback_ = (half(TCR) & kTransmitLoop) || phy_.loopback(); }

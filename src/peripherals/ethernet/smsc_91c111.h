@@ -1,0 +1,80 @@
+// The board's Ethernet controller, a LAN91C111.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "bus/ports.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/ethernet/mac_address.h"
+#include "peripherals/ethernet/mmu.h"
+#include "peripherals/ethernet/phy.h"
+
+/// Software reaches its registers through a window of 16 bytes that shows one of four banks, the packet
+/// memory through a data register, and the transceiver through a serial line. Frames travel over the port
+/// "eth".
+class SMSC_91C111 final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  explicit SMSC_91C111(const kt::Creation& creation);
+
+ private:
+  enum Register : uint32_t;
+
+  void onBuilt() override;
+  void onInterconnect() override;
+  void onReset(int level) override;
+  void startHostBridge();
+
+  // Registers. A byte has its place in its bank, and 16 places for each bank before.
+  tq::Tx_Result readBus(const tq::ReadTransaction& access);
+  tq::Tx_Result writeBus(const tq::WriteTransaction& access);
+  uint32_t bankBase() const;
+  uint8_t readByte(uint32_t place);
+  void writeByte(uint32_t place, uint8_t value);
+  uint16_t half(uint32_t place) const;
+  void setHalf(uint32_t place, uint16_t value);
+  uint16_t debugRead(uint32_t place);
+
+  // The packet memory
+  void execute(uint8_t command);
+  uint8_t* dataByte(bool forReading, uint32_t ahead = 0);
+  void advancePointer();
+
+  // Interrupts
+  uint8_t interruptStatus() const;
+  void updateInterrupt();
+
+  // Frames
+  void transmit(uint8_t packet);
+  void transmitWaiting();
+  void send(std::span<const uint8_t> frame);
+  void receive(std::span<const uint8_t> frame, uint16_t status = 0);
+  void softReset();
+  void updateLoopback();
+
+  bool enabled = false;
+  std::string mac_address;
+  bool promiscuous = true;
+  uint32_t cache_size = 0;
+  bool not_lan911x = false;
+
+  tq::Bus tqbus;
+  tq::Device device;
+  kt::ClockSignal clock;
+  kt::Signal intr;
+  kt::VirtualEthernet eth;
+  kt::ValueState_64 state;
+
+  std::array<uint8_t, 64> registers_{};
+  std::optional<smsc::MMU> memory_;
+  smsc::PHY phy_;
+  MacAddress macAddress_ = defaultMacAddress();
+  bool usesHostBridge_ = false;
+  bool loopback_ = false;  // frames come back and never reach the network
+  bool interrupts_ = false;
+};

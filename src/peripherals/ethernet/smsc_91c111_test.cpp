@@ -1,0 +1,317 @@
+#include "peripherals/ethernet/smsc_91c111.h"
+
+#include <numeric>
+#include <random>
+
+#include "components/debug_view.h"
+#include "peripherals/device_bench.h"
+
+namespace {
+
+using Frame = std::vector<uint8_t>;
+
+// Places in the window, once their bank is selected.
+enum : uint64_t { Bank = 14 };
+enum : uint64_t { TransmitControl = 0, ReceiveControl = 4, MemoryInformation = 8 };  // bank 0
+enum : uint64_t { Address = 4, Control = 12 };                                       // bank 1
+enum : uint64_t { Command = 0, Packet = 2, Allocated = 3, SentPacket = 4, ReceivedPacket = 5, Pointer = 6 };
+enum : uint64_t { Data = 8, Interrupts = 12, InterruptMask = 13 };  // bank 2
+enum : uint64_t { Management = 8, Revision = 10 };                  // bank 3
+enum : uint8_t { Allocate = 1 << 5, Reset = 2 << 5, RemoveAndRelease = 4 << 5, Enqueue = 6 << 5 };
+enum : uint8_t { HasReceived = 1, HasSent = 2, HasSentAll = 4, HasAllocated = 8 };
+
+struct EthernetBench : DeviceBench {
+  explicit EthernetBench(kt::Params params = {{"enabled", "1"}, {"mac_address", "02:04:06:08:0a:0c"}})
+      : DeviceBench(SMSC_91C111::type(), std::move(params)) {
+    port<kt::VirtualEthernet>("eth").connectTo(network);
+    network.sendToSlave.addBinding(
+        [this](kt::EthernetFrame* frame) { sent.emplace_back(frame->bytes.begin(), frame->bytes.end()); });
+    device->init();
+    device->interconnect();
+    device->reset(0);
+  }
+  void select(uint8_t bank) { write16(Bank, bank); }
+  uint8_t read8(uint64_t address) {
+    uint8_t value = 0;
+    EXPECT_TRUE(bus->read8(address, value)) << address;
+    return value;
+  }
+  uint16_t read16(uint64_t address) {
+    uint16_t value = 0;
+    EXPECT_TRUE(bus->read16(address, value)) << address;
+    return value;
+  }
+  void write8(uint64_t address, uint8_t value) { EXPECT_TRUE(bus->write8(address, value)) << address; }
+  void write16(uint64_t address, uint16_t value) { EXPECT_TRUE(bus->write16(address, value)) << address; }
+
+  uint8_t writePacket(const Frame& frame) {
+    write16(Command, Allocate);
+    const uint8_t packet = read8(Allocated);
+    write8(Packet, packet);
+    write16(Pointer, 0x4000);
+    write16(Data, 0);
+    write16(Data, static_cast<uint16_t>((frame.size() & ~1) + 6));
+    for (const uint8_t byte : frame) write8(Data, byte);
+    if (frame.size() % 2 == 0) write8(Data, 0);
+    write8(Data, frame.size() % 2 ? 0x20 : 0);
+    return packet;
+  }
+  void arrive(const Frame& frame) {
+    kt::EthernetFrame arriving{frame};
+    network.sendToMaster(&arriving);
+  }
+  Frame readReceived(size_t size) {
+    write16(Pointer, 0xC000);
+    Frame bytes(size);
+    for (uint8_t& byte : bytes) byte = read8(Data);
+    return bytes;
+  }
+
+  kt::VirtualEthernet network;
+  std::vector<Frame> sent;
+};
+
+Frame frameOf(size_t size) {
+  Frame frame(size);
+  std::iota(frame.begin(), frame.end(), uint8_t{1});
+  return frame;
+}
+
+TEST(SMSC_91C111, ShowsItsRegistersInBanks) {
+  EthernetBench ethernet;
+  ethernet.select(3);
+  EXPECT_EQ(ethernet.read16(Bank), 0x3303);
+  EXPECT_EQ(ethernet.read16(Revision), 0x3391);
+  ethernet.write16(Revision, 0);
+  ethernet.write8(Revision, 0);
+  EXPECT_EQ(ethernet.read16(Revision), 0x3391);
+  EXPECT_TRUE(ethernet.bus->write32(12, 0x00010000)) << "selects a bank in one access";
+  EXPECT_EQ(ethernet.read16(Bank), 0x3301);
+  EXPECT_EQ(ethernet.read16(Control), 0x1210) << "and does nothing else";
+  EXPECT_EQ(ethernet.read(Address), 0x08060402u);
+  ethernet.select(0);
+  EXPECT_EQ(ethernet.read16(MemoryInformation), 0x2020) << "64 KiB, all free";
+  ethernet.select(200);
+  ethernet.write16(TransmitControl, 0xFFFF);
+  EXPECT_EQ(ethernet.read16(TransmitControl), 0) << "there is no such bank";
+  EXPECT_EQ(ethernet.read16(Bank), 0x33C8);
+
+  uint32_t value = 1;
+  EXPECT_TRUE(ethernet.bus->read32(0x50, value));
+  EXPECT_EQ(value, 0u);
+  EXPECT_FALSE(ethernet.bus->read32(0x54, value));
+  EXPECT_FALSE(ethernet.bus->read32(0x64, value));
+  EXPECT_FALSE(ethernet.bus->write16(0x10, 0));
+  EXPECT_FALSE(ethernet.bus->read64(0, *std::make_unique<uint64_t>()));
+
+  EthernetBench probed({{"enabled", "1"}, {"not_lan911x", "1"}});
+  EXPECT_EQ(probed.read(0x64), 0xFFFFFFFFu);
+  EXPECT_EQ(probed.read(0x84), 0u);
+
+  EthernetBench disabled(kt::Params{});
+  disabled.write(0x123, 5);
+  EXPECT_EQ(disabled.read(Bank), 0u);
+  disabled.arrive(frameOf(60));
+}
+
+TEST(SMSC_91C111, SendsWhatSoftwareHasWritten) {
+  EthernetBench ethernet;
+  SignalProbe interrupt(ethernet.port<kt::Signal>("intr"));
+  ethernet.select(2);
+  const uint8_t waiting = ethernet.writePacket(frameOf(60));
+  ethernet.write16(Command, Enqueue);
+  EXPECT_TRUE(ethernet.sent.empty()) << "the transmitter is off";
+  ethernet.select(0);
+  ethernet.write16(TransmitControl, 1);
+  EXPECT_EQ(ethernet.sent, std::vector<Frame>{frameOf(60)});
+
+  ethernet.select(2);
+  const uint8_t next = ethernet.writePacket(frameOf(1513));
+  ethernet.write16(Command, Enqueue);
+  EXPECT_EQ(ethernet.sent.back(), frameOf(1513));
+  EXPECT_EQ(ethernet.read8(Interrupts), HasSent | HasAllocated);
+  ethernet.write8(InterruptMask, HasSent);
+  EXPECT_TRUE(interrupt.isActive);
+  EXPECT_EQ(ethernet.read8(SentPacket), waiting);
+  ethernet.write8(Interrupts, HasSent);
+  EXPECT_TRUE(interrupt.isActive) << "there is another one";
+  EXPECT_EQ(ethernet.read8(SentPacket), next);
+  ethernet.write8(Interrupts, 0xFF);
+  EXPECT_FALSE(interrupt.isActive);
+  EXPECT_EQ(ethernet.read8(Interrupts), HasSentAll | HasAllocated);
+
+  ethernet.select(1);
+  ethernet.write16(Control, 0x0800);
+  ethernet.select(2);
+  for (int i = 0; i < 100; ++i) {
+    ethernet.writePacket(frameOf(60));
+    ethernet.write16(Command, Enqueue);
+  }
+  EXPECT_EQ(ethernet.sent.size(), 102u) << "packets that were sent free their memory";
+  EXPECT_EQ(ethernet.read8(SentPacket), 0x80);
+}
+
+TEST(SMSC_91C111, StoresFramesThatArrive) {
+  EthernetBench ethernet;
+  SignalProbe interrupt(ethernet.port<kt::Signal>("intr"));
+  ethernet.select(2);
+  ethernet.write8(InterruptMask, HasReceived);
+  ethernet.arrive(frameOf(60));
+  ethernet.arrive(frameOf(251));
+  EXPECT_TRUE(interrupt.isActive);
+  Frame expected{0, 0, 66, 0};
+  const Frame content = frameOf(60);
+  expected.insert(expected.end(), content.begin(), content.end());
+  expected.insert(expected.end(), {0, 0x40});
+  EXPECT_EQ(ethernet.readReceived(66), expected);
+  ethernet.write16(Command, RemoveAndRelease);
+  const Frame odd = ethernet.readReceived(257);
+  EXPECT_EQ(odd[1], 0x10);
+  EXPECT_EQ(odd[255], 0x60);
+  EXPECT_EQ(odd[256], 0) << "the memory that it needs ends there";
+  ethernet.write16(Command, RemoveAndRelease);
+  EXPECT_FALSE(interrupt.isActive);
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80);
+  EXPECT_EQ(ethernet.readReceived(1)[0], 0);
+
+  for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
+  ethernet.write16(Command, Allocate);
+  EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
+  ethernet.write16(Command, Reset);
+  ethernet.arrive(frameOf(2100));
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "no packet holds so much";
+}
+
+/// One frame of the management interface; the answer to a read.
+uint16_t manage(EthernetBench& ethernet, bool reads, uint8_t device, uint8_t reg, uint16_t value = 0) {
+  uint16_t answer = 0;
+  auto clock = [&](bool bit) {
+    answer = static_cast<uint16_t>(answer << 1 | (ethernet.read8(Management) >> 1 & 1));
+    ethernet.write8(Management, static_cast<uint8_t>(8 | bit));
+    ethernet.write8(Management, static_cast<uint8_t>(8 | 4 | bit));
+  };
+  auto send = [&](uint32_t bits, int count) {
+    while (count-- > 0) clock(bits >> count & 1);
+  };
+  send(0xFFFFFFFF, 32);
+  send(1, 2);
+  send(reads ? 2 : 1, 2);
+  send(device, 5);
+  send(reg, 5);
+  send(2, 2);
+  send(value, 16);
+  return answer;
+}
+
+TEST(SMSC_91C111, HasATransceiverThatCanSendFramesBack) {
+  EthernetBench ethernet;
+  ethernet.select(3);
+  EXPECT_EQ(manage(ethernet, true, 0, 2), 0x0016);
+  EXPECT_EQ(manage(ethernet, true, 0, 3), 0xF840);
+  manage(ethernet, false, 1, 4, 0x1234);
+  EXPECT_EQ(manage(ethernet, true, 0, 4), 0x01E1) << "another device was meant";
+  manage(ethernet, false, 0, 0, 0xC000);
+  EXPECT_EQ(manage(ethernet, true, 0, 0), 0x4000);
+
+  ethernet.select(0);
+  ethernet.write16(TransmitControl, 1);
+  ethernet.select(2);
+  ethernet.writePacket(frameOf(61));
+  ethernet.write16(Command, Enqueue);
+  ethernet.arrive(frameOf(99));
+  EXPECT_TRUE(ethernet.sent.empty());
+  EXPECT_EQ(ethernet.readReceived(4), (Frame{0, 0x10, 66, 0}));
+  ethernet.write16(Command, RemoveAndRelease);
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "the network is cut off";
+  ethernet.select(0);
+  ethernet.write16(ReceiveControl, 0x8000);
+  ethernet.arrive(frameOf(99));
+  ethernet.select(2);
+  EXPECT_NE(ethernet.read8(ReceivedPacket), 0x80) << "until a reset";
+}
+
+TEST(SMSC_91C111, DebuggersSeeEveryBankAndChangeNothing) {
+  EthernetBench ethernet;
+  ethernet.select(2);
+  ethernet.writePacket({'a', 'b', 'c', 'd'});
+  ethernet.write16(Pointer, 0x4004);
+  eslapi::KUInterface* interface = nullptr;
+  kt::KUMOMap map;
+  ethernet.device->populateKUMOMap(map, "");
+  for (const auto& [name, found] : map) interface = name.find("slave") == name.npos ? found : interface;
+  auto* view = dynamic_cast<eslapi::KUMO*>(interface);
+  ASSERT_TRUE(view);
+  uint32_t count = 0;
+  std::vector<eslapi::KUMORegDesc_t> registers(40);
+  view->KUMORegGetMap(eslapi::kNone, 0, 40, &count, registers.data());
+  std::map<std::string, uint32_t> values;
+  for (uint32_t i = 0; i < count; ++i) {
+    eslapi::KUMORegValue_t value{.regNumber = registers[i].regNumber};
+    uint32_t done = 0;
+    view->KUMORegRead(1, &value, &done, false);
+    values[std::string(std::string_view(registers[i].name))] = value.bytes[0] | value.bytes[1] << 8;
+  }
+  EXPECT_EQ(values["CONFIG"], 0xA0B1u);
+  EXPECT_EQ(values["IA4_5"], 0x0C0Au);
+  EXPECT_EQ(values["DATA"], 0x6261u);
+  EXPECT_EQ(values["BANK"], 0x3302u);
+  EXPECT_EQ(ethernet.read8(Data), 'a');
+}
+
+TEST(SMSC_91C111, SurvivesAnySoftware) {
+  EthernetBench ethernet({{"enabled", "1"}, {"cache_size", "8193"}});
+  std::minstd_rand random(1);
+  for (int i = 0; i < 300'000; ++i) {
+    const uint64_t address = random() % 18;
+    const auto value = static_cast<uint32_t>(random() * 7);
+    uint32_t word;
+    uint16_t half;
+    switch (random() % 6) {
+      case 0:
+        ethernet.bus->write8(address, static_cast<uint8_t>(value));
+        break;
+      case 1:
+        ethernet.bus->write16(address & ~1, static_cast<uint16_t>(value));
+        break;
+      case 2:
+        ethernet.bus->write32(address & ~3, value);
+        break;
+      case 3:
+        ethernet.bus->read32(address & ~3, word);
+        break;
+      case 4:
+        ethernet.bus->read16(address & ~1, half);
+        break;
+      case 5:
+        ethernet.arrive(Frame(value % 2200));
+        break;
+    }
+    if (i % 4 == 0) ethernet.select(value & 3);
+  }
+  ethernet.device->reset(0);
+  ethernet.select(0);
+  EXPECT_EQ(ethernet.read16(MemoryInformation), 0x0505);
+}
+
+TEST(MacAddresses, AreReadFromAnyUsualText) {
+  const struct {
+    const char* text;
+    const char* address;
+  } cases[] = {{"01:23:45:67:89:ab", "01:23:45:67:89:ab"},
+               {"01-23-45-67-89-AB", "01:23:45:67:89:ab"},
+               {"0123456789ab", "01:23:45:67:89:ab"},
+               {"a:b", "0a:0b:ff:ff:ff:ff"},
+               {"", "ff:ff:ff:ff:ff:ff"},
+               {"Auto", "0a:00:00:ff:ff:ff"}};
+  for (const auto& [text, expected] : cases) {
+    MacAddress address;
+    address.fill(0xFF);
+    readMacAddress(text, address);
+    EXPECT_EQ(toText(address), expected) << text;
+  }
+  MacAddress random{};
+  readMacAddress("auto", random);
+  EXPECT_EQ(random[0] & 3, 2);
+}
+
+}  // namespace
