@@ -152,5 +152,32 @@ TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
   EXPECT_EQ(story.find("reset"), std::string::npos);
 }
 
+TEST_F(Engine, LetsDebuggersFindInstancesAndEndTheRun) {
+  engine().connect();
+  engine().init();
+  auto* simulation =
+      kt::ComponentRegistry::obtain<eslapi::KUMOSimulation>(engine().getGlobalInterface(), "kumoSimulation");
+  ASSERT_TRUE(simulation);
+  std::vector<eslapi::KUMOTargetInfo_t> infos(5);
+  uint32_t count = 0;
+  EXPECT_EQ(simulation->GetTargetInfos(1, 1, infos.data(), &count), KUMO_STATUS_OK);
+  EXPECT_EQ(count, 1u);
+  EXPECT_EQ(infos[0].instanceName, "cpu0") << "without the platform's name";
+  EXPECT_EQ(simulation->GetTargetInfos(7, 5, infos.data(), &count), KUMO_STATUS_OK);
+  EXPECT_EQ(count, 0u);
+  EXPECT_TRUE(simulation->GetTarget(infos[0].id));
+  EXPECT_FALSE(simulation->GetTarget(3));
+
+  auto* broker = eslapi::obtain<eslapi::KUMOBroker>(simulation);
+  EXPECT_FALSE(broker->SelectSimulation(1, nullptr));
+  EXPECT_EQ(broker->SelectSimulation(0, nullptr), simulation);
+  broker->SelectSimulation(0, nullptr);
+  engine().targets().shutdownOnRelease = true;
+  simulation->Release(false);
+  EXPECT_FALSE(engine().isEnding());
+  simulation->Release(false);
+  EXPECT_TRUE(engine().isEnding()) << "the last debugger has left";
+}
+
 }  // namespace
 }  // namespace scx
