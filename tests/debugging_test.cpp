@@ -28,26 +28,15 @@ class Debugger final : public KUMOCallbackObj {
     return std::exchange(breakpoint, 0);
   }
 
-  KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
   void modeChange(uint32_t mode, uint32_t breakpointHit) override {
     std::lock_guard lock(mutex);
     if (mode == KUMO_EXECMODE_Bpt) breakpoint = breakpointHit;
     if (mode == KUMO_EXECMODE_Stop) stopped = true;
     changed.notify_all();
   }
-  uint32_t appliOpen(const char*, const char*) override { return 0; }
-  void appliInput(uint32_t, uint32_t, uint32_t*, char*) override {}
   void appliOutput(uint32_t, uint32_t count, uint32_t* got, const char* text) override {
     output.append(text, *got = count);
   }
-  uint32_t appliClose(uint32_t) override { return 0; }
-  void doString(const char*) override {}
-  void reset(uint32_t) override {}
-  void cycleTick() override {}
-  void killInterface() override {}
-  uint32_t bypass(uint32_t, const char*, uint32_t, char*) override { return 0; }
-  uint32_t lookupSymbol(uint32_t, const char*, uint32_t, char*) override { return 0; }
-  void refresh(uint32_t) override {}
 
   std::string output;
 

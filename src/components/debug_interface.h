@@ -34,20 +34,30 @@ class KUMOCallbackObj : public KUInterface {
   static constexpr const char* name = "eslapi.KUMOCallbackObj2";
   static constexpr uint32_t revision = 0;
 
-  virtual uint32_t appliOpen(const char* sFileName, const char* mode) = 0;
-  virtual void appliInput(uint32_t streamId, uint32_t count, uint32_t* actualCount, char* buffer) = 0;
-  virtual void appliOutput(uint32_t streamId, uint32_t count, uint32_t* actualCount, const char* buffer) = 0;
-  virtual uint32_t appliClose(uint32_t streamID) = 0;
-  virtual void doString(const char* stringArg) = 0;
-  virtual void modeChange(uint32_t newMode, uint32_t bptNumber) = 0;
-  virtual void reset(uint32_t resetLevel) = 0;
-  virtual void cycleTick() = 0;
-  virtual void killInterface() = 0;
-  virtual uint32_t bypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
-                          char* response) = 0;
-  virtual uint32_t lookupSymbol(uint32_t symbolLength, const char* symbol, uint32_t maxResponseLength,
-                                char* response) = 0;
-  virtual void refresh(uint32_t refreshReason) = 0;
+  KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override {
+    return answerAs<KUMOCallbackObj>(this, ifName, minRev, actualRev);
+  }
+
+  virtual uint32_t appliOpen(const char* /*sFileName*/, const char* /*mode*/) { return 0; }
+  virtual void appliInput(uint32_t /*streamId*/, uint32_t /*count*/, uint32_t* /*actualCount*/,
+                          char* /*buffer*/) {}
+  virtual void appliOutput(uint32_t /*streamId*/, uint32_t /*count*/, uint32_t* /*actualCount*/,
+                           const char* /*buffer*/) {}
+  virtual uint32_t appliClose(uint32_t /*streamID*/) { return 0; }
+  virtual void doString(const char* /*stringArg*/) {}
+  virtual void modeChange(uint32_t /*newMode*/, uint32_t /*bptNumber*/) {}
+  virtual void reset(uint32_t /*resetLevel*/) {}
+  virtual void cycleTick() {}
+  virtual void killInterface() {}
+  virtual uint32_t bypass(uint32_t /*commandLength*/, const char* /*command*/, uint32_t /*maxResponseLength*/,
+                          char* /*response*/) {
+    return 0;
+  }
+  virtual uint32_t lookupSymbol(uint32_t /*symbolLength*/, const char* /*symbol*/,
+                                uint32_t /*maxResponseLength*/, char* /*response*/) {
+    return 0;
+  }
+  virtual void refresh(uint32_t /*refreshReason*/) {}
 };
 
 enum KUMODisassemblerStatus : uint32_t {

@@ -158,9 +158,6 @@ class KUMOBase : public eslapi::KUMO {
   /// The debuggers, as if they were one. It hears of the component's events on the simulation thread.
   class CallbackObj final : public eslapi::KUMOCallbackObj {
    public:
-    eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRev, uint32_t* actualRev) override {
-      return eslapi::answerAs<KUMOCallbackObj>(this, name, minRev, actualRev);
-    }
     void add(KUMOCallbackObj* debugger, const uint8_t* enable);
     bool remove(KUMOCallbackObj* debugger);
     bool anyFor(eslapi::KUMOCallbackId event) const;

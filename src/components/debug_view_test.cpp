@@ -224,21 +224,15 @@ TEST(DebugView, KeepsAnErrorThatDidNotFit) {
 }
 
 struct Debugger final : KUMOCallbackObj {
-  KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
   uint32_t appliOpen(const char*, const char*) override { return 7; }
-  void appliInput(uint32_t, uint32_t, uint32_t*, char*) override {}
   void appliOutput(uint32_t, uint32_t count, uint32_t* actual, const char* text) override {
     log += "out:" + std::string(text, *actual = count) + " ";
   }
-  uint32_t appliClose(uint32_t) override { return 0; }
   void doString(const char* text) override { log += "string:" + std::string(text) + " "; }
   void modeChange(uint32_t mode, uint32_t breakpoint) override {
     log += "mode:" + std::to_string(mode) + "/" + std::to_string(breakpoint) + " ";
     if (leaves) view->KUMOXfaceRemoveCallback(this);
   }
-  void reset(uint32_t) override {}
-  void cycleTick() override {}
-  void killInterface() override {}
   uint32_t bypass(uint32_t, const char*, uint32_t, char*) override { return answer; }
   uint32_t lookupSymbol(uint32_t, const char*, uint32_t, char*) override { return answer; }
   void refresh(uint32_t reason) override { log += "refresh:" + std::to_string(reason) + " "; }

@@ -15,7 +15,6 @@
 #include "runtime/processor_commands.h"
 #include "runtime/report_handler.h"
 #include "runtime/sorel_control.h"
-#include "runtime/target_console.h"
 
 namespace scx {
 namespace {
@@ -23,6 +22,13 @@ namespace {
 constexpr const char* kTitle = "SimulationEngine";
 
 std::unique_ptr<SimulationEngine> theEngine;
+
+/// Prints what target programs say through the debug interface.
+class TargetConsole final : public eslapi::KUMOCallbackObj {
+  void doString(const char* text) override {
+    if (text) std::cout << text << std::flush;
+  }
+};
 
 /// For what users can ask for and don't get.
 void reportMissing(const char* feature) {
@@ -182,7 +188,7 @@ void SimulationEngine::init() {
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
   registerAs(traceInterfaces_, traces_.get());
   exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
-  if (sorelServes_) sorel_->publishComponents(*traces_);
+  sorel_->publishComponents(*traces_);
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
@@ -433,14 +439,10 @@ void SimulationEngine::printPortNumber(bool on) {
 }
 
 void SimulationEngine::startSorelServer() {
-  sorelServes_ = sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort);
-  if (sorelServes_) debugEnabled_ = !initialized_;
+  if (sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort)) debugEnabled_ = !initialized_;
 }
 
-void SimulationEngine::stopSorelServer() {
-  sorelServes_ = false;
-  sorel_->stopServer();
-}
+void SimulationEngine::stopSorelServer() { sorel_->stopServer(); }
 
 void SimulationEngine::enableSorelLog(unsigned level) {
   sorel_->setLogLevel(level);

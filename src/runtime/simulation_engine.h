@@ -146,7 +146,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   ExportedVirtualSubsystem* platform_ = nullptr;
   bool debugEnabled_ = false;
   bool runSimulation_ = true;
-  bool sorelServes_ = false;
   uint64_t lastCycle_ = 0;  // of a run with a cycle limit
 
   bool connected_ = false;
