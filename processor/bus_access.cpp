@@ -10,31 +10,31 @@ using tq::TransactionAttributes;
 using tq::Tx_Result;
 
 void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& unit, uint32_t id) {
-  masters = {&main, &expansion};
-  attribution = &unit;
-  masterId = id;
+  masters_ = {&main, &expansion};
+  attribution_ = &unit;
+  masterId_ = id;
 }
 
 tq::Routes& BusAccess::routesOf(const Access& access, bool debug) {
   const bool expansion = isExpansion(access.address), fetch = access.kind == Access::Kind::Fetch;
   const bool nonSecure = isNonSecure(access.address);
-  tq::Routes*& known = routes[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
-                              access.exclusive << 4 | debug << 5];
+  tq::Routes*& known = routes_[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
+                               access.exclusive << 4 | debug << 5];
   if (!known) {
-    TransactionAttributes attributes{.masterId = masterId};
+    TransactionAttributes attributes{.masterId = masterId_};
     attributes.set(TransactionAttributes::kPrivileged, access.privileged);
     attributes.set(TransactionAttributes::kNonSecure, nonSecure);
     attributes.set(TransactionAttributes::kInstructionFetch, fetch);
     attributes.set(TransactionAttributes::kExclusive, access.exclusive);
     attributes.set(TransactionAttributes::kDebug, debug);
-    known = &masters[expansion]->routes(attributes);
+    known = &masters_[expansion]->routes(attributes);
   }
   return *known;
 }
 
 Outcome BusAccess::transfer(Access& access) {
   tq::Routes& way = routesOf(access);
-  lastWay = &way;
+  lastWay_ = &way;
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
   const Tx_Result result = access.kind == Access::Kind::Write ? way.write.access(access.address, record)
@@ -55,7 +55,7 @@ Window BusAccess::window(const Access& access) const {
   if (access.exclusive) return {};
   const bool write = access.kind == Access::Kind::Write;
   const uint32_t first = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
-  const uint8_t* host = write ? lastWay->write.direct(first, 1) : lastWay->read.direct(first, 1);
+  const uint8_t* host = write ? lastWay_->write.direct(first, 1) : lastWay_->read.direct(first, 1);
   return {first, static_cast<uint32_t>(first + tq::kPageSize - 1),
           reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host)), !write, write};
 }
@@ -87,29 +87,29 @@ size_t BusAccess::debugWrite(uint32_t address, std::span<const uint8_t> data, ui
 }
 
 void BusAccess::forgetAttribution(uint32_t first, uint32_t last) {
-  std::erase_if(regions, [&](const Region& region) { return region.first <= last && region.last >= first; });
+  std::erase_if(regions_, [&](const Region& region) { return region.first <= last && region.last >= first; });
 }
 
 bool BusAccess::isNonSecure(uint32_t address) {
-  for (Region& region : regions) {
+  for (Region& region : regions_) {
     if (address < region.first || address > region.last) continue;
-    std::swap(region, regions.front());
-    return regions.front().nonSecure;
+    std::swap(region, regions_.front());
+    return regions_.front().nonSecure;
   }
-  if (attribution->read.isUnbound()) return false;
+  if (attribution_->read.isUnbound()) return false;
 
   // The unit answers the region in which the address lies: its first and last address, and its attributes.
   constexpr uint32_t unitSize = 32;
   constexpr uint64_t nonSecure = 1 << 9, exempt = 1 << 11;
   uint64_t answer[4] = {};
   const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged,
-                                         .masterId = masterId};
+                                         .masterId = masterId_};
   tq::DataTransferRecord record{
       .data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3, .attributes = &attributes};
-  if (attribution->read({address & ~(unitSize - 1), &record}) != Tx_Result::OK) return false;
+  if (attribution_->read({address & ~(unitSize - 1), &record}) != Tx_Result::OK) return false;
   const Region region{static_cast<uint32_t>(answer[0]), static_cast<uint32_t>(answer[1]),
                       (answer[2] & nonSecure) && !(answer[2] & exempt)};
-  if (address >= region.first && address <= region.last) regions.push_back(region);
+  if (address >= region.first && address <= region.last) regions_.push_back(region);
   return region.nonSecure;
 }
 

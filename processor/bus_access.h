@@ -1,3 +1,5 @@
+// The core's way to the buses: it chooses the bus master by the address, and asks the attribution unit
+// whether an access is secure.
 #pragma once
 
 #include <array>
@@ -10,8 +12,6 @@
 
 namespace pexim {
 
-/// The core's way to the buses: it chooses the bus master by the address, and asks the attribution unit
-/// whether an access is secure.
 class BusAccess {
  public:
   /// The board's expansion peripherals, at their non-secure and secure addresses, have a bus of their own.
@@ -44,12 +44,12 @@ class BusAccess {
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
 
-  std::array<tq::BusMaster*, 2> masters{};
-  tq::Bus* attribution = nullptr;
-  uint32_t masterId = 0;
-  std::vector<Region> regions;  // the last one used is the first
-  tq::Routes* lastWay = nullptr;
-  std::array<tq::Routes*, 64> routes{};  // by the bits that tell accesses apart
+  std::array<tq::BusMaster*, 2> masters_{};
+  tq::Bus* attribution_ = nullptr;
+  uint32_t masterId_ = 0;
+  std::vector<Region> regions_;  // the last one used is the first
+  tq::Routes* lastWay_ = nullptr;
+  std::array<tq::Routes*, 64> routes_{};  // by the bits that tell accesses apart
 };
 
 }  // namespace pexim

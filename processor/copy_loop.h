@@ -1,3 +1,5 @@
+// A loop that only copies or fills memory upwards, as every C library has them. It is recognised when it is
+// decoded, and most of its rounds are done at once.
 #pragma once
 
 #include <array>
@@ -7,8 +9,6 @@
 
 namespace pexim {
 
-/// A loop that only copies or fills memory upwards, as every C library has them. It is recognised when it is
-/// decoded, and most of its rounds are done at once.
 class CopyLoop {
  public:
   /// The loop that the operations are, if they are one.
@@ -24,14 +24,14 @@ class CopyLoop {
     uint32_t offset = 0;
   };
 
-  bool copies = false;  // else it fills
-  bool extendsSign = false;
-  uint32_t unit = 0;    // bytes in a round
-  uint32_t length = 0;  // instructions in a round
-  Place from, to;
-  uint8_t value = 0;                // the register that is stored
-  uint8_t left = 0, right = 0;      // the loop ends when these are equal
-  std::array<int32_t, 33> steps{};  // by which each register grows in a round
+  bool copies_ = false;  // else it fills
+  bool extendsSign_ = false;
+  uint32_t unit_ = 0;    // bytes in a round
+  uint32_t length_ = 0;  // instructions in a round
+  Place from_, to_;
+  uint8_t value_ = 0;                // the register that is stored
+  uint8_t left_ = 0, right_ = 0;     // the loop ends when these are equal
+  std::array<int32_t, 33> steps_{};  // by which each register grows in a round
 };
 
 }  // namespace pexim

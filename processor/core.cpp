@@ -12,19 +12,19 @@
 namespace pexim {
 namespace {
 
-constexpr size_t opCapacity = 1 << 18;
-constexpr int longestBlock = 64;
-constexpr int trapLimit = 100;  // traps of one instruction in a row that show that nothing else will come
+constexpr size_t kOpCapacity = 1 << 18;
+constexpr int kLongestBlock = 64;
+constexpr int kTrapLimit = 100;  // traps of one instruction in a row that show that nothing else will come
 
 // Bits of mstatus.
 constexpr uint32_t MIE = 1 << 3, MPIE = 1 << 7, MPP = 3 << 11, MPRV = 1 << 17, TW = 1 << 21;
 // Bits of mie and mip.
-constexpr uint32_t softwareInterrupt = 1 << 3, timerInterrupt = 1 << 7, externalInterrupt = 1 << 11;
+constexpr uint32_t kSoftwareInterrupt = 1 << 3, kTimerInterrupt = 1 << 7, kExternalInterrupt = 1 << 11;
 
-constexpr Core::Trap noTrap{0, 1, 0};
+constexpr Core::Trap kNoTrap{0, 1, 0};
 
 // The semihosting convention: an ebreak between these two.
-constexpr uint32_t beforeCall = 0x01f01013, afterCall = 0x40705013;
+constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 /// True for instructions after which the next one in memory never runs by itself.
 bool neverGoesOn(Operation o) {
@@ -36,13 +36,13 @@ enum ContextIndex { userContext, machineContext, machineWithUserData };
 
 }  // namespace
 
-Core::Core(Surroundings& surroundings) : surroundings(surroundings), ops(new Op[opCapacity]) {
-  for (auto& owner : contexts) {
+Core::Core(Surroundings& surroundings) : surroundings_(surroundings), ops_(new Op[kOpCapacity]) {
+  for (auto& owner : contexts_) {
     owner.reset(static_cast<Context*>(std::calloc(1, sizeof(Context))));
     if (!owner) throw std::bad_alloc();
   }
-  contexts[machineContext]->codePrivileged = contexts[machineContext]->dataPrivileged = true;
-  contexts[machineWithUserData]->codePrivileged = true;
+  contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
+  contexts_[machineWithUserData]->codePrivileged = true;
   forgetCode();
   reset(0);
 }
@@ -52,37 +52,37 @@ Core::~Core() = default;
 void Core::reset(uint32_t start) {
   x.fill(0);
   pc = start;
-  privileged = true;
-  mstatus = mie = mtvec = mscratch = mepc = mcause = mtval = mcounteren = 0;
-  cycleOffset = timeOffset = -cycles();
-  instructionOffset = -instructions();
-  local.reset();
-  controller.reset();
-  nonMaskable = sleeping = stopRequested = lockedUp = hitBreakpoint = false;
-  reservation = passBreakpointAt = 1;
-  lastTrap = noTrap;
-  leave = wasReset = true;
+  privileged_ = true;
+  mstatus_ = mie_ = mtvec_ = mscratch_ = mepc_ = mcause_ = mtval_ = mcounteren_ = 0;
+  cycleOffset_ = timeOffset_ = -cycles();
+  instructionOffset_ = -instructions();
+  local_.reset();
+  controller_.reset();
+  nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = hitBreakpoint_ = false;
+  reservation_ = passBreakpointAt_ = 1;
+  lastTrap_ = kNoTrap;
+  leave_ = wasReset_ = true;
   chooseContext();
 }
 
 // Running.
 
 Stop Core::run(int64_t budget) {
-  runEnd = cycles() + budget;
-  if (passBreakpointAt == pc) {
+  runEnd_ = cycles() + budget;
+  if (passBreakpointAt_ == pc) {
     const Stop stop = step();
     if (stop != Stop::Budget) return stop;
   }
   while (true) {
     if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
-    const int64_t left = runEnd - cycles();
+    const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
     const uint64_t toTimer = cyclesToTimer();
     const uint32_t at = pc;
     if (const Op* block = findBlock(at)) {
       enter(block, toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer)));
     } else if (pc == at) {  // code that can't be kept
-      if (breakpoints.contains(at))
+      if (breakpoints_.contains(at))
         stopAtBreakpoint();
       else if (const Stop stop = step(); stop != Stop::Budget)
         return stop;
@@ -92,134 +92,134 @@ Stop Core::run(int64_t budget) {
 
 Stop Core::step() {
   if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
-  passBreakpointAt = pc;
+  passBreakpointAt_ = pc;
   Op single[2];
   bool lasting;
   if (decode(pc, 1, single, lasting)) enter(single, 1);
-  passBreakpointAt = 1;
+  passBreakpointAt_ = 1;
   return reasonToStop();
 }
 
 void Core::enter(const Op* op, int64_t budget) {
-  sliceEnd = cycles() + budget;
-  remaining = budget;
-  op->handler(*this, op, budget, *context);
+  sliceEnd_ = cycles() + budget;
+  remaining_ = budget;
+  op->handler(*this, op, budget, *context_);
 }
 
 /// Does what was put off to the end of an instruction. Budget means that the core can go on.
 Stop Core::reasonToStop() {
-  leave = false;
-  if (codeIsStale) forgetCode();
-  if (lockedUp) return Stop::Lockup;
-  if (std::exchange(stopRequested, false)) return Stop::Requested;
-  if (std::exchange(hitBreakpoint, false)) return Stop::Breakpoint;
-  if (sleeping && !awake()) return Stop::Sleeping;
-  sleeping = false;
+  leave_ = false;
+  if (codeIsStale_) forgetCode();
+  if (lockedUp_) return Stop::Lockup;
+  if (std::exchange(stopRequested_, false)) return Stop::Requested;
+  if (std::exchange(hitBreakpoint_, false)) return Stop::Breakpoint;
+  if (sleeping_ && !awake()) return Stop::Sleeping;
+  sleeping_ = false;
   takeInterrupt();
   return Stop::Budget;
 }
 
 void Core::runUntil(uint64_t cycle) {
-  if (cycle >= runEnd) return;
-  runEnd = cycle;
-  leave = true;
+  if (cycle >= runEnd_) return;
+  runEnd_ = cycle;
+  leave_ = true;
 }
 
 void Core::idle(uint64_t cycles) {
-  sliceEnd += cycles;
-  idleCycles += cycles;
+  sliceEnd_ += cycles;
+  idleCycles_ += cycles;
 }
 
 uint64_t Core::cyclesToTimer() const {
-  if (!(mie & timerInterrupt)) return std::numeric_limits<uint64_t>::max();
-  return local.compare > time() ? local.compare - time() : 0;
+  if (!(mie_ & kTimerInterrupt)) return std::numeric_limits<uint64_t>::max();
+  return local_.compare > time() ? local_.compare - time() : 0;
 }
 
 // Traps and interrupts.
 
 void Core::setInterrupt(int number, bool asserted) {
-  controller.setLine(number, asserted);
-  leave = true;
+  controller_.setLine(number, asserted);
+  leave_ = true;
 }
 
 void Core::setNonMaskableInterrupt(bool asserted) {
-  nonMaskable = asserted;
-  leave = true;
+  nonMaskable_ = asserted;
+  leave_ = true;
 }
 
 uint32_t Core::pendingInterrupts() const {
-  return (local.software ? softwareInterrupt : 0) | (local.compare <= time() ? timerInterrupt : 0) |
-         (controller.requests() ? externalInterrupt : 0);
+  return (local_.software ? kSoftwareInterrupt : 0) | (local_.compare <= time() ? kTimerInterrupt : 0) |
+         (controller_.requests() ? kExternalInterrupt : 0);
 }
 
-bool Core::awake() const { return nonMaskable || (pendingInterrupts() & mie); }
+bool Core::awake() const { return nonMaskable_ || (pendingInterrupts() & mie_); }
 
 void Core::takeInterrupt() {
-  if (std::exchange(nonMaskable, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);
-  if (privileged && !(mstatus & MIE)) return;
-  const uint32_t pending = pendingInterrupts() & mie;
+  if (std::exchange(nonMaskable_, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);
+  if (privileged_ && !(mstatus_ & MIE)) return;
+  const uint32_t pending = pendingInterrupts() & mie_;
   for (const int number : {11, 3, 7})
     if (pending >> number & 1) return enterHandler(0x80000000 | number, 0);
 }
 
 void Core::trap(Cause cause, uint32_t value) {
-  repeatedTraps = pc == lastTrap.pc ? repeatedTraps + 1 : 0;
-  if (repeatedTraps == 0) trapBefore = lastTrap;
-  lastTrap = {static_cast<uint32_t>(cause), pc, value};
-  if (repeatedTraps == trapLimit) {
-    lockedUp = true;
+  repeatedTraps_ = pc == lastTrap_.pc ? repeatedTraps_ + 1 : 0;
+  if (repeatedTraps_ == 0) trapBefore_ = lastTrap_;
+  lastTrap_ = {static_cast<uint32_t>(cause), pc, value};
+  if (repeatedTraps_ == kTrapLimit) {
+    lockedUp_ = true;
     return;
   }
   enterHandler(static_cast<uint32_t>(cause), value);
 }
 
 void Core::enterHandler(uint32_t cause, uint32_t value) {
-  mepc = pc;
-  mcause = cause;
-  mtval = value;
-  mstatus = (mstatus & ~(MIE | MPIE | MPP)) | (mstatus & MIE ? MPIE : 0) | (privileged ? MPP : 0);
-  privileged = true;
-  reservation = 1;
-  const bool vectored = (mtvec & 1) && (cause >> 31) && cause != static_cast<uint32_t>(Cause::NonMaskable);
-  pc = (mtvec & ~3u) + (vectored ? 4 * (cause & 0xff) : 0);
+  mepc_ = pc;
+  mcause_ = cause;
+  mtval_ = value;
+  mstatus_ = (mstatus_ & ~(MIE | MPIE | MPP)) | (mstatus_ & MIE ? MPIE : 0) | (privileged_ ? MPP : 0);
+  privileged_ = true;
+  reservation_ = 1;
+  const bool vectored = (mtvec_ & 1) && (cause >> 31) && cause != static_cast<uint32_t>(Cause::NonMaskable);
+  pc = (mtvec_ & ~3u) + (vectored ? 4 * (cause & 0xff) : 0);
   chooseContext();
 }
 
 void Core::chooseContext() {
-  const bool userData = (mstatus & MPRV) && !(mstatus & MPP);
-  context = contexts[!privileged ? userContext : userData ? machineWithUserData : machineContext].get();
+  const bool userData = (mstatus_ & MPRV) && !(mstatus_ & MPP);
+  context_ = contexts_[!privileged_ ? userContext : userData ? machineWithUserData : machineContext].get();
 }
 
 // Memory.
 
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
   const uint32_t offset = address & 0x0fffffff;
-  if (address >= 0x40000000 || offset > memorySize || size > memorySize - offset) return nullptr;
-  return (address < 0x20000000 ? codeMemory : dataMemory).data() + offset;
+  if (address >= 0x40000000 || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
+  return (address < 0x20000000 ? codeMemory_ : dataMemory_).data() + offset;
 }
 
 void Core::invalidate(uint32_t first, uint32_t last) {
-  first >>= Context::pageBits;
-  last >>= Context::pageBits;
-  for (auto page = openPages.lower_bound(first); page != openPages.end() && *page <= last;) {
-    for (auto& one : contexts) one->pages[*page] = {};
-    page = openPages.erase(page);
+  first >>= Context::kPageBits;
+  last >>= Context::kPageBits;
+  for (auto page = openPages_.lower_bound(first); page != openPages_.end() && *page <= last;) {
+    for (auto& one : contexts_) one->pages[*page] = {};
+    page = openPages_.erase(page);
   }
-  const auto code = codePages.lower_bound(first);
-  if (code != codePages.end() && *code <= last) codeIsStale = leave = true;
+  const auto code = codePages_.lower_bound(first);
+  if (code != codePages_.end() && *code <= last) codeIsStale_ = leave_ = true;
 }
 
 /// Lets later accesses to the page of `access` use its host memory directly.
 void Core::openPage(const Access& access, const Window& window) {
-  const uint32_t first = access.address & ~(Context::pageSize - 1), last = first + Context::pageSize - 1;
+  const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
   if (!window.host || window.first > first || window.last < last) return;
-  for (const Watchpoint& watchpoint : watchpoints)
+  for (const Watchpoint& watchpoint : watchpoints_)
     if (watchpoint.first <= last && watchpoint.last >= first) return;
   const uintptr_t host = reinterpret_cast<uintptr_t>(window.host) - window.first;
-  Context::Page& page = context->pages[first >> Context::pageBits];
+  Context::Page& page = context_->pages[first >> Context::kPageBits];
   if (window.readable) page.read = host;
   if (window.writable) page.write = host;
-  openPages.insert(first >> Context::pageBits);
+  openPages_.insert(first >> Context::kPageBits);
 }
 
 Outcome Core::transfer(Access& access) {
@@ -229,51 +229,51 @@ Outcome Core::transfer(Access& access) {
     else
       std::memcpy(&access.data, memory, access.size);
     if (access.kind != Access::Kind::Fetch) {
-      const uint32_t first = access.address & ~(memorySize - 1);
-      openPage(access, {first, first + memorySize - 1, localMemory(first, memorySize), true, true});
+      const uint32_t first = access.address & ~(kMemorySize - 1);
+      openPage(access, {first, first + kMemorySize - 1, localMemory(first, kMemorySize), true, true});
     }
     return Outcome::Done;
   }
   if (accessInterrupts(access)) return Outcome::Done;
 
-  wasReset = false;
-  const Outcome outcome = surroundings.transfer(access);
-  if (wasReset) return Outcome::Abandoned;
+  wasReset_ = false;
+  const Outcome outcome = surroundings_.transfer(access);
+  if (wasReset_) return Outcome::Abandoned;
   if (outcome == Outcome::Done && access.kind != Access::Kind::Fetch)
-    openPage(access, surroundings.window(access));
+    openPage(access, surroundings_.window(access));
   return outcome;
 }
 
 bool Core::accessInterrupts(Access& access) {
-  if (access.address - LocalInterruptor::base < LocalInterruptor::size) {
-    const uint32_t offset = access.address - LocalInterruptor::base;
+  if (access.address - LocalInterruptor::kBase < LocalInterruptor::kSize) {
+    const uint32_t offset = access.address - LocalInterruptor::kBase;
     uint64_t now = time();
     if (access.kind == Access::Kind::Write) {
-      local.write(offset, access.data, now);
-      timeOffset = now - cycles();
-      leave = true;
+      local_.write(offset, access.data, now);
+      timeOffset_ = now - cycles();
+      leave_ = true;
     } else {
-      access.data = local.read(offset, now);
+      access.data = local_.read(offset, now);
     }
     return true;
   }
-  if (access.address - InterruptController::base < InterruptController::size) {
-    const uint32_t offset = access.address - InterruptController::base;
+  if (access.address - InterruptController::kBase < InterruptController::kSize) {
+    const uint32_t offset = access.address - InterruptController::kBase;
     if (access.kind == Access::Kind::Write)
-      controller.write(offset, access.data);
+      controller_.write(offset, access.data);
     else
-      access.data = controller.read(offset);
-    leave = true;
+      access.data = controller_.read(offset);
+    leave_ = true;
     return true;
   }
   return false;
 }
 
 bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
-  if (address - LocalInterruptor::base < LocalInterruptor::size)
-    value = local.read(address - LocalInterruptor::base, time());
-  else if (address - InterruptController::base < InterruptController::size)
-    value = controller.peek(address - InterruptController::base);
+  if (address - LocalInterruptor::kBase < LocalInterruptor::kSize)
+    value = local_.read(address - LocalInterruptor::kBase, time());
+  else if (address - InterruptController::kBase < InterruptController::kSize)
+    value = controller_.peek(address - InterruptController::kBase);
   else
     return false;
   return true;
@@ -293,7 +293,7 @@ bool Core::readMemory(uint32_t address, std::span<std::byte> to) {
     return true;
   }
   for (std::byte& byte : to) {
-    Access access{.address = address++, .size = 1, .privileged = context->dataPrivileged};
+    Access access{.address = address++, .size = 1, .privileged = context_->dataPrivileged};
     if (transfer(access) != Outcome::Done) return false;
     byte = static_cast<std::byte>(access.data);
   }
@@ -309,7 +309,7 @@ bool Core::writeMemory(uint32_t address, std::span<const std::byte> from) {
     Access access{.address = address++,
                   .size = 1,
                   .kind = Access::Kind::Write,
-                  .privileged = context->dataPrivileged,
+                  .privileged = context_->dataPrivileged,
                   .data = std::to_integer<uint32_t>(byte)};
     if (transfer(access) != Outcome::Done) return false;
   }
@@ -320,7 +320,7 @@ bool Core::writeMemory(uint32_t address, std::span<const std::byte> from) {
 
 bool Core::loadOrStore(const Op& op) {
   const bool write = isStore(op.operation);
-  Access access{.address = x[op.rs1] + op.immediate, .privileged = context->dataPrivileged};
+  Access access{.address = x[op.rs1] + op.immediate, .privileged = context_->dataPrivileged};
   if (write) access.kind = Access::Kind::Write, access.data = x[op.rs2];
   access.size = sizeOf(op.operation);
   if (access.address % access.size) {
@@ -351,7 +351,7 @@ bool Core::loadOrStore(const Op& op) {
 }
 
 bool Core::atomic(const Op& op) {
-  Access access{.address = x[op.rs1], .privileged = context->dataPrivileged, .exclusive = true};
+  Access access{.address = x[op.rs1], .privileged = context_->dataPrivileged, .exclusive = true};
   const uint32_t operand = x[op.rs2];
   const bool loads = op.operation == Operation::lr_w;
   if (access.address % 4) {
@@ -360,7 +360,7 @@ bool Core::atomic(const Op& op) {
   }
 
   if (op.operation == Operation::sc_w) {
-    const bool reserved = std::exchange(reservation, 1) == access.address;
+    const bool reserved = std::exchange(reservation_, 1) == access.address;
     access.kind = Access::Kind::Write;
     access.data = operand;
     const Outcome outcome = reserved ? transfer(access) : Outcome::ExclusiveFailed;
@@ -374,7 +374,7 @@ bool Core::atomic(const Op& op) {
   if (!transferOrTrap(access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
   const uint32_t old = access.data;
   if (loads) {
-    reservation = access.address;
+    reservation_ = access.address;
     x[op.rd] = old;
     return true;
   }
@@ -424,32 +424,32 @@ bool Core::illegal() {
 }
 
 bool Core::system(const Op& op) {
-  if (breakpoints.contains(pc) && pc != passBreakpointAt) {
+  if (breakpoints_.contains(pc) && pc != passBreakpointAt_) {
     stopAtBreakpoint();
-    ++remaining;  // nothing ran
+    ++remaining_;  // nothing ran
     return false;
   }
   switch (op.operation) {
     case Operation::fence:
       return true;
     case Operation::fence_i:
-      codeIsStale = leave = true;
+      codeIsStale_ = leave_ = true;
       return true;
     case Operation::ecall:
-      trap(privileged ? Cause::MachineCall : Cause::UserCall, 0);
+      trap(privileged_ ? Cause::MachineCall : Cause::UserCall, 0);
       return false;
     case Operation::ebreak:
       return breakpointInstruction(op);
     case Operation::wfi:
-      if (!privileged && (mstatus & TW)) return illegal();
-      sleeping = leave = true;
+      if (!privileged_ && (mstatus_ & TW)) return illegal();
+      sleeping_ = leave_ = true;
       return true;
     case Operation::mret:
-      if (!privileged) return illegal();
-      privileged = mstatus & MPP;
-      mstatus = (mstatus & ~(MIE | MPP | (privileged ? 0 : MPRV))) | (mstatus & MPIE ? MIE : 0) | MPIE;
-      pc = mepc;
-      if (pc != lastTrap.pc) lastTrap = noTrap;
+      if (!privileged_) return illegal();
+      privileged_ = mstatus_ & MPP;
+      mstatus_ = (mstatus_ & ~(MIE | MPP | (privileged_ ? 0 : MPRV))) | (mstatus_ & MPIE ? MIE : 0) | MPIE;
+      pc = mepc_;
+      if (pc != lastTrap_.pc) lastTrap_ = kNoTrap;
       chooseContext();
       return false;
     case Operation::illegal:
@@ -462,11 +462,11 @@ bool Core::system(const Op& op) {
 bool Core::breakpointInstruction(const Op& op) {
   uint32_t before = 0, after = 0;
   bool lasting;
-  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == beforeCall &&
-      fetch(pc + 4, after, lasting) && after == afterCall) {
-    wasReset = false;
-    surroundings.semihostingCall();
-    return !wasReset;
+  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == kBeforeCall &&
+      fetch(pc + 4, after, lasting) && after == kAfterCall) {
+    wasReset_ = false;
+    surroundings_.semihostingCall();
+    return !wasReset_;
   }
   trap(Cause::Breakpoint, pc);
   return false;
@@ -482,8 +482,8 @@ bool Core::accessControlRegister(const Op& op) {
   const bool writes = always || op.rs1 != 0;
 
   uint32_t old = 0;
-  const bool allowed = privileged || (number >> 8 & 3) == 0;
-  const bool countersAllowed = privileged || (number & 0x1f) > 2 || (mcounteren >> (number & 0x1f) & 1);
+  const bool allowed = privileged_ || (number >> 8 & 3) == 0;
+  const bool countersAllowed = privileged_ || (number & 0x1f) > 2 || (mcounteren_ >> (number & 0x1f) & 1);
   if (!allowed || !countersAllowed || !readControlRegister(number, old)) return illegal();
   if (writes) {
     uint32_t value = operand;
@@ -496,34 +496,34 @@ bool Core::accessControlRegister(const Op& op) {
 }
 
 bool Core::readControlRegister(uint32_t number, uint32_t& value) const {
-  const uint64_t cycle = cycles() + cycleOffset, instruction = instructions() + instructionOffset;
+  const uint64_t cycle = cycles() + cycleOffset_, instruction = instructions() + instructionOffset_;
   switch (number) {
     case 0x300:
-      value = mstatus;
+      value = mstatus_;
       return true;
     case 0x301:
       value = 0x40101105;
       return true;  // RV32 with A, C, I, M and U
     case 0x304:
-      value = mie;
+      value = mie_;
       return true;
     case 0x305:
-      value = mtvec;
+      value = mtvec_;
       return true;
     case 0x306:
-      value = mcounteren;
+      value = mcounteren_;
       return true;
     case 0x340:
-      value = mscratch;
+      value = mscratch_;
       return true;
     case 0x341:
-      value = mepc;
+      value = mepc_;
       return true;
     case 0x342:
-      value = mcause;
+      value = mcause_;
       return true;
     case 0x343:
-      value = mtval;
+      value = mtval_;
       return true;
     case 0x344:
       value = pendingInterrupts();
@@ -568,40 +568,40 @@ bool Core::writeControlRegister(uint32_t number, uint32_t value) {
   };
   switch (number) {
     case 0x300:
-      mstatus = value & (MIE | MPIE | MPP | MPRV | TW);
-      if ((mstatus & MPP) != MPP) mstatus &= ~MPP;
+      mstatus_ = value & (MIE | MPIE | MPP | MPRV | TW);
+      if ((mstatus_ & MPP) != MPP) mstatus_ &= ~MPP;
       chooseContext();
-      leave = true;
+      leave_ = true;
       return true;
     case 0x304:
-      mie = value & (softwareInterrupt | timerInterrupt | externalInterrupt);
-      leave = true;
+      mie_ = value & (kSoftwareInterrupt | kTimerInterrupt | kExternalInterrupt);
+      leave_ = true;
       return true;
     case 0x305:
-      mtvec = value & ~2u;
+      mtvec_ = value & ~2u;
       return true;
     case 0x306:
-      mcounteren = value & 7;
+      mcounteren_ = value & 7;
       return true;
     case 0x340:
-      mscratch = value;
+      mscratch_ = value;
       return true;
     case 0x341:
-      mepc = value & ~1u;
+      mepc_ = value & ~1u;
       return true;
     case 0x342:
-      mcause = value;
+      mcause_ = value;
       return true;
     case 0x343:
-      mtval = value;
+      mtval_ = value;
       return true;
     case 0xb00:
     case 0xb80:
-      setCounter(cycleOffset, cycles());
+      setCounter(cycleOffset_, cycles());
       return true;
     case 0xb02:
     case 0xb82:
-      setCounter(instructionOffset, instructions());
+      setCounter(instructionOffset_, instructions());
       return true;
   }
   return number >> 10 != 3;  // the others ignore it, but for those that can only be read
@@ -610,25 +610,25 @@ bool Core::writeControlRegister(uint32_t number, uint32_t value) {
 // Breakpoints.
 
 void Core::stopAtBreakpoint() {
-  lastHit = {Hit::Kind::Code, pc, 0, 0};
-  passBreakpointAt = pc;
-  hitBreakpoint = true;
+  lastHit_ = {Hit::Kind::Code, pc, 0, 0};
+  passBreakpointAt_ = pc;
+  hitBreakpoint_ = true;
 }
 
 void Core::setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data) {
-  breakpoints = std::move(code);
-  watchpoints = std::move(data);
-  codeIsStale = leave = true;
+  breakpoints_ = std::move(code);
+  watchpoints_ = std::move(data);
+  codeIsStale_ = leave_ = true;
   invalidate(0, ~0u);
 }
 
 void Core::checkWatchpoints(const Access& access) {
   const bool write = access.kind == Access::Kind::Write;
-  for (const Watchpoint& watchpoint : watchpoints) {
+  for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
-    lastHit = {write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data};
-    hitBreakpoint = leave = true;
+    lastHit_ = {write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data};
+    hitBreakpoint_ = leave_ = true;
   }
 }
 
@@ -640,12 +640,12 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
   lasting = true;
   const auto half = [&](uint32_t at) -> bool {
     Access access{
-        .address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context->codePrivileged};
+        .address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context_->codePrivileged};
     if (transfer(access) != Outcome::Done) {
       instruction = at;
       return false;
     }
-    if (!localMemory(at, 2) && !surroundings.window(access).host) lasting = false;
+    if (!localMemory(at, 2) && !surroundings_.window(access).host) lasting = false;
     instruction |= (access.data & 0xffff) << (at == address ? 0 : 16);
     return true;
   };
@@ -655,19 +655,19 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
 
 /// The block that starts at an address; null after a fault, and for code that can't be kept.
 const Core::Op* Core::findBlock(uint32_t address) {
-  Context::JumpTarget& known = context->jump(address);
+  Context::JumpTarget& known = context_->jump(address);
   if (known.pc == address) return known.op;
-  const Op*& block = blocks[address | context->codePrivileged];
+  const Op*& block = blocks_[address | context_->codePrivileged];
   if (!block) {
-    if (opsUsed + longestBlock + 2 > opCapacity) {
-      codeIsStale = leave = true;
+    if (opsUsed_ + kLongestBlock + 2 > kOpCapacity) {
+      codeIsStale_ = leave_ = true;
       return nullptr;
     }
     bool lasting;
-    const int count = decode(address, longestBlock, &ops[opsUsed], lasting);
+    const int count = decode(address, kLongestBlock, &ops_[opsUsed_], lasting);
     if (!count || !lasting) return nullptr;
-    block = &ops[opsUsed];
-    opsUsed += count;
+    block = &ops_[opsUsed_];
+    opsUsed_ += count;
   }
   known = {address, block};
   return block;
@@ -689,7 +689,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       }
       ends = true;
     }
-    if (position == 1 || at % Context::pageSize < 4) codePages.insert(at >> Context::pageBits);
+    if (position == 1 || at % Context::kPageSize < 4) codePages_.insert(at >> Context::kPageBits);
     if (ends) {  // go on in another block
       *op++ = {
           nullptr, nullptr,       static_cast<int32_t>(at), at, static_cast<uint16_t>(position - 1), 32, 0, 0,
@@ -705,7 +705,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       operation = Operation::lui;
       immediate += values[instruction.rs1];
     }
-    if (breakpoints.contains(at) && at != passBreakpointAt) operation = Operation::illegal;
+    if (breakpoints_.contains(at) && at != passBreakpointAt_) operation = Operation::illegal;
     const uint8_t rd = instruction.rd ? instruction.rd : 32;
     *op++ = {
         nullptr,         nullptr,         immediate,          at,       static_cast<uint16_t>(position), rd,
@@ -720,22 +720,22 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     if (neverGoesOn(operation)) break;
   }
   chooseHandlers(first, op);
-  if (const auto loop = limit == longestBlock ? CopyLoop::find(first, op) : std::nullopt) {
+  if (const auto loop = limit == kLongestBlock ? CopyLoop::find(first, op) : std::nullopt) {
     std::copy_backward(first, op, op + 1);
     ++op;
-    *first = copyOperation(static_cast<int>(copyLoops.size()), address);
-    copyLoops.push_back(*loop);
+    *first = copyOperation(static_cast<int>(copyLoops_.size()), address);
+    copyLoops_.push_back(*loop);
   }
   return op - first;
 }
 
 void Core::forgetCode() {
-  codeIsStale = false;
-  blocks.clear();
-  codePages.clear();
-  opsUsed = 0;
-  copyLoops.clear();
-  for (auto& one : contexts)
+  codeIsStale_ = false;
+  blocks_.clear();
+  codePages_.clear();
+  opsUsed_ = 0;
+  copyLoops_.clear();
+  for (auto& one : contexts_)
     for (Context::JumpTarget& jump : one->jumps) jump.pc = 1;
 }
 

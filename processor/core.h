@@ -1,3 +1,5 @@
+// An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code
+// is decoded once, into blocks of operations that run from handler to handler; execute.cpp holds that part.
 #pragma once
 
 #include <array>
@@ -66,11 +68,9 @@ enum class Stop : uint8_t {
   Lockup,      // its trap handler traps without end; only a reset helps
 };
 
-/// An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code
-/// is decoded once, into blocks of operations that run from handler to handler; execute.cpp holds that part.
 class Core {
  public:
-  static constexpr uint32_t memorySize = 4 << 20;
+  static constexpr uint32_t kMemorySize = 4 << 20;
 
   explicit Core(Surroundings& surroundings);
   ~Core();
@@ -84,7 +84,7 @@ class Core {
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
   /// Lets run() return before the next instruction. Not for other threads.
-  void stop() { stopRequested = leave = true; }
+  void stop() { stopRequested_ = leave_ = true; }
 
   /// Lets time pass without instructions.
   void idle(uint64_t cycles);
@@ -93,8 +93,8 @@ class Core {
   /// True if an interrupt that is pending ends a sleep.
   bool awake() const;
 
-  uint64_t cycles() const { return sliceEnd - remaining; }
-  uint64_t instructions() const { return cycles() - idleCycles; }
+  uint64_t cycles() const { return sliceEnd_ - remaining_; }
+  uint64_t instructions() const { return cycles() - idleCycles_; }
 
   /// Ends the present run() before it has come past this cycle; for events that the run itself has set off.
   void runUntil(uint64_t cycle);
@@ -116,7 +116,6 @@ class Core {
 
   bool readControlRegister(uint32_t number, uint32_t& value) const;
   bool writeControlRegister(uint32_t number, uint32_t value);
-  bool isPrivileged() const { return privileged; }
 
   /// Accesses that stop the core after them.
   struct Watchpoint {
@@ -132,16 +131,16 @@ class Core {
   };
   /// In place of those that were there.
   void setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data);
-  const Hit& hit() const { return lastHit; }
+  const Hit& hit() const { return lastHit_; }
   /// The next run() doesn't stop at the instruction that it starts with.
-  void passBreakpoint() { passBreakpointAt = pc; }
+  void passBreakpoint() { passBreakpointAt_ = pc; }
 
   struct Trap {
     uint32_t cause, pc, value;
   };
   /// After a lockup: the trap that led to the handler, and the one in which the handler ends again and again.
-  const Trap& firstTrap() const { return trapBefore; }
-  const Trap& endlessTrap() const { return lastTrap; }
+  const Trap& firstTrap() const { return trapBefore_; }
+  const Trap& endlessTrap() const { return lastTrap_; }
 
   /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
   std::array<uint32_t, 33> x{};
@@ -171,7 +170,7 @@ class Core {
   void enterHandler(uint32_t cause, uint32_t value);
   void takeInterrupt();
   uint32_t pendingInterrupts() const;
-  uint64_t time() const { return cycles() + timeOffset; }
+  uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 
   // Instructions off the fast path. False: the instruction trapped or jumped, or a reset came; `pc` is where
@@ -199,50 +198,51 @@ class Core {
   void enter(const Op* op, int64_t budget);
   Stop reasonToStop();
 
-  Surroundings& surroundings;
-  std::vector<std::byte> codeMemory = std::vector<std::byte>(memorySize);
-  std::vector<std::byte> dataMemory = std::vector<std::byte>(memorySize);
-  LocalInterruptor local;
-  InterruptController controller;
+  Surroundings& surroundings_;
+  std::vector<std::byte> codeMemory_ = std::vector<std::byte>(kMemorySize);
+  std::vector<std::byte> dataMemory_ = std::vector<std::byte>(kMemorySize);
+  LocalInterruptor local_;
+  InterruptController controller_;
 
-  bool privileged = true;
-  uint32_t mstatus = 0, mie = 0, mtvec = 0, mscratch = 0, mepc = 0, mcause = 0, mtval = 0, mcounteren = 0;
-  bool nonMaskable = false;
-  bool sleeping = false;
-  uint32_t reservation = 1;  // the word of the last load-reserved; 1 is none
-  int repeatedTraps = 0;
-  Trap lastTrap{}, trapBefore{};
+  bool privileged_ = true;
+  uint32_t mstatus_ = 0, mie_ = 0, mtvec_ = 0, mscratch_ = 0, mepc_ = 0, mcause_ = 0, mtval_ = 0,
+           mcounteren_ = 0;
+  bool nonMaskable_ = false;
+  bool sleeping_ = false;
+  uint32_t reservation_ = 1;  // the word of the last load-reserved; 1 is none
+  int repeatedTraps_ = 0;
+  Trap lastTrap_{}, trapBefore_{};
 
-  // Time. The cycle count is `sliceEnd - remaining`, kept right whenever code outside execute.cpp runs.
-  uint64_t sliceEnd = 0, runEnd = 0;
-  int64_t remaining = 0;
-  uint64_t idleCycles = 0;
-  uint64_t cycleOffset = 0, instructionOffset = 0, timeOffset = 0;
+  // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.
+  uint64_t sliceEnd_ = 0, runEnd_ = 0;
+  int64_t remaining_ = 0;
+  uint64_t idleCycles_ = 0;
+  uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 
-  // Why to leave the fast path before the next instruction: `leave`, and then one of the others.
-  bool leave = false;
-  bool stopRequested = false;
-  bool codeIsStale = false;
-  bool lockedUp = false;
-  bool hitBreakpoint = false;
-  bool wasReset = false;
+  // Why to leave the fast path before the next instruction: `leave_`, and then one of the others.
+  bool leave_ = false;
+  bool stopRequested_ = false;
+  bool codeIsStale_ = false;
+  bool lockedUp_ = false;
+  bool hitBreakpoint_ = false;
+  bool wasReset_ = false;
 
-  Hit lastHit{};
-  uint32_t passBreakpointAt = 1;  // the instruction that run() stopped at and now has to run
-  std::set<uint32_t> breakpoints;
-  std::vector<Watchpoint> watchpoints;
+  Hit lastHit_{};
+  uint32_t passBreakpointAt_ = 1;  // the instruction that run() stopped at and now has to run
+  std::set<uint32_t> breakpoints_;
+  std::vector<Watchpoint> watchpoints_;
 
   struct Free {
     void operator()(void* memory) const { std::free(memory); }
   };
-  std::array<std::unique_ptr<Context, Free>, 3> contexts;
-  Context* context = nullptr;
-  std::set<uint32_t> openPages;  // numbers of the pages that a context has a host address for
-  std::set<uint32_t> codePages;  // numbers of the pages that code was decoded from
-  std::unordered_map<uint32_t, const Op*> blocks;  // by address, which is odd for machine mode
-  std::unique_ptr<Op[]> ops;
-  size_t opsUsed = 0;
-  std::vector<CopyLoop> copyLoops;
+  std::array<std::unique_ptr<Context, Free>, 3> contexts_;
+  Context* context_ = nullptr;
+  std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
+  std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
+  std::unordered_map<uint32_t, const Op*> blocks_;  // by address, which is odd for machine mode
+  std::unique_ptr<Op[]> ops_;
+  size_t opsUsed_ = 0;
+  std::vector<CopyLoop> copyLoops_;
 };
 
 }  // namespace pexim

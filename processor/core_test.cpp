@@ -11,11 +11,11 @@
 namespace pexim {
 namespace {
 
-constexpr uint32_t edges[] = {0,          1,          2,          3,      31,        32,
-                              33,         0x7f,       0x80,       ~0u,    ~1u,       0x7fffffff,
-                              0x80000000, 0x80000001, 0x55555555, 0xffff, 0x12345678};
+constexpr uint32_t kEdges[] = {0,          1,          2,          3,      31,        32,
+                               33,         0x7f,       0x80,       ~0u,    ~1u,       0x7fffffff,
+                               0x80000000, 0x80000001, 0x55555555, 0xffff, 0x12345678};
 
-constexpr uint32_t ebreak = 0x00100073, addi = 0x13, lw = 0x2003, sw = 0x2023;
+constexpr uint32_t kEbreak = 0x00100073, kAddi = 0x13, kLw = 0x2003, kSw = 0x2023;
 
 constexpr uint32_t encode(uint32_t match, int rd, int rs1, int rs2OrImmediate) {
   return match | rd << 7 | rs1 << 15 | static_cast<uint32_t>(rs2OrImmediate) << 20;
@@ -63,10 +63,10 @@ TEST(Core, ComputesWhatTheCompilerComputes) {
   };
   TestMachine machine;
   for (const Row& row : rows) {
-    for (const uint32_t a : edges) {
-      for (uint32_t b : edges) {
+    for (const uint32_t a : kEdges) {
+      for (uint32_t b : kEdges) {
         if (row.immediate) b = static_cast<Signed>(b << 20) >> 20;
-        const uint32_t code[] = {encode(row.match, 12, 10, row.immediate ? b & 0xfff : 11), ebreak};
+        const uint32_t code[] = {encode(row.match, 12, 10, row.immediate ? b & 0xfff : 11), kEbreak};
         machine.load(code);
         machine.core.x[10] = a;
         machine.core.x[11] = b;
@@ -106,10 +106,10 @@ TEST(Core, RunsBlocksLikeSingleInstructions) {
                       offset >> 5 << 25;
       }
     }
-    code[std::size(code) - 2] = code[std::size(code) - 1] = ebreak;
+    code[std::size(code) - 2] = code[std::size(code) - 1] = kEbreak;
     const auto start = [&](TestMachine& machine) {
       machine.load(code);
-      for (int i = 1; i < 8; ++i) machine.core.x[i] = edges[(i + round) % std::size(edges)];
+      for (int i = 1; i < 8; ++i) machine.core.x[i] = kEdges[(i + round) % std::size(kEdges)];
       machine.core.x[8] = 0x20000000;
       machine.core.writeMemory(0x20000000, std::as_bytes(std::span(code, 64)));
       machine.core.setBreakpoints({sizeof code - 8, sizeof code - 4}, {});
@@ -159,8 +159,8 @@ TEST_P(Programs, FindTheArchitectureTheyKnow) {
 
 TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
   // The byte loops of the C library, between places that overlap, cross pages and leave memory.
-  const uint32_t copy[] = {0x00058383, 0x00730023, 0xfff60613, 0x00130313, 0x00158593, 0xfe0616e3, ebreak};
-  const uint32_t fill[] = {0x00b30023, 0xfff60613, 0x00130313, 0xfe061ae3, ebreak};
+  const uint32_t copy[] = {0x00058383, 0x00730023, 0xfff60613, 0x00130313, 0x00158593, 0xfe0616e3, kEbreak};
+  const uint32_t fill[] = {0x00b30023, 0xfff60613, 0x00130313, 0xfe061ae3, kEbreak};
   constexpr uint32_t data = 0x20000000;
   const auto run = [&](const auto& code, uint32_t to, uint32_t second, uint32_t size) {
     TestMachine blocks, steps;
@@ -192,17 +192,17 @@ TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
 
 TEST(Core, ReportsATrapHandlerThatTraps) {
   TestMachine machine;
-  const uint32_t jumpIntoNothing[] = {encode(lw, 10, 0, -4)};
+  const uint32_t jumpIntoNothing[] = {encode(kLw, 10, 0, -4)};
   machine.load(jumpIntoNothing);
   EXPECT_EQ(machine.run(), Stop::Lockup);
 }
 
 TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
   TestMachine machine;
-  const uint32_t loop[] = {encode(addi, 5, 5, 1), encode(sw, 0, 6, 5),
+  const uint32_t loop[] = {encode(kAddi, 5, 5, 1), encode(kSw, 0, 6, 5),
                            0xff9ff06f};  // counts, stores, jumps back
   machine.load(loop);
-  machine.core.x[6] = TestMachine::outside;
+  machine.core.x[6] = TestMachine::kOutside;
   EXPECT_EQ(machine.run(3000), Stop::Budget);
   machine.core.setBreakpoints({4}, {});
   for (int i = 0; i < 3; ++i) {
@@ -211,23 +211,23 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
     EXPECT_EQ(machine.core.pc, 4u);
     EXPECT_EQ(machine.core.x[5], before + (i ? 1 : machine.core.x[5] - before));
   }
-  machine.core.setBreakpoints({}, {{TestMachine::outside + 2, TestMachine::outside + 2, false, true}});
+  machine.core.setBreakpoints({}, {{TestMachine::kOutside + 2, TestMachine::kOutside + 2, false, true}});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   EXPECT_EQ(machine.core.pc, 8u);
-  EXPECT_EQ(machine.core.hit().address, TestMachine::outside);
+  EXPECT_EQ(machine.core.hit().address, TestMachine::kOutside);
   machine.core.setBreakpoints({}, {});
   EXPECT_EQ(machine.run(3000), Stop::Budget);
 }
 
 TEST(Core, SeesAtOnceThatAWindowCloses) {
   TestMachine machine;
-  const uint32_t loop[] = {encode(lw, 5, 6, 0), 0xffdff06f};
+  const uint32_t loop[] = {encode(kLw, 5, 6, 0), 0xffdff06f};
   machine.load(loop);
-  machine.core.x[6] = TestMachine::outside;
+  machine.core.x[6] = TestMachine::kOutside;
   machine.run(3000);
   EXPECT_EQ(machine.accesses, 1);
   machine.present = false;
-  machine.core.invalidate(TestMachine::outside, TestMachine::outside + 4095);
+  machine.core.invalidate(TestMachine::kOutside, TestMachine::kOutside + 4095);
   machine.core.writeControlRegister(0x305, 0x1000);
   machine.core.setBreakpoints({0x1000}, {});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);

@@ -20,19 +20,19 @@ std::string hex(uint32_t value) {
 /// The bytes of a file, from which only whole records that lie in it can be taken.
 class Image {
  public:
-  explicit Image(const std::string& path) : path(path) {
+  explicit Image(const std::string& path) : path_(path) {
     std::ifstream file(path, std::ios::binary);
-    bytes.assign(std::istreambuf_iterator<char>(file), {});
+    bytes_.assign(std::istreambuf_iterator<char>(file), {});
     if (!file.is_open() || file.bad()) fail("can't be read");
   }
 
   [[noreturn]] void fail(const std::string& what) const {
-    throw std::runtime_error("'" + path + "' " + what);
+    throw std::runtime_error("'" + path_ + "' " + what);
   }
 
   std::span<const std::byte> part(uint64_t offset, uint64_t size) const {
-    if (offset > bytes.size() || size > bytes.size() - offset) fail("is truncated");
-    return std::as_bytes(std::span(bytes)).subspan(offset, size);
+    if (offset > bytes_.size() || size > bytes_.size() - offset) fail("is truncated");
+    return std::as_bytes(std::span(bytes_)).subspan(offset, size);
   }
 
   template <typename Record>
@@ -42,11 +42,11 @@ class Image {
     return record;
   }
 
-  bool isElf() const { return bytes.size() >= SELFMAG && std::memcmp(bytes.data(), ELFMAG, SELFMAG) == 0; }
+  bool isElf() const { return bytes_.size() >= SELFMAG && std::memcmp(bytes_.data(), ELFMAG, SELFMAG) == 0; }
 
  private:
-  std::string path;
-  std::vector<char> bytes;
+  std::string path_;
+  std::vector<char> bytes_;
 };
 
 }  // namespace

@@ -1,3 +1,4 @@
+// Programs for this processor, read from ELF files.
 #pragma once
 
 #include <cstddef>

@@ -110,7 +110,7 @@ struct Execute {
   /// Ends the run of handlers.
   static void leave(Core& core, uint32_t pc, int64_t remaining) {
     core.pc = pc;
-    core.remaining = remaining;
+    core.remaining_ = remaining;
   }
 
   /// Runs an operation through a function of the core, which sees the program counter and the time as they
@@ -119,10 +119,10 @@ struct Execute {
   [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
     if (!(core.*function)(*op)) {
-      --core.remaining;
+      --core.remaining_;
       return;
     }
-    if (core.leave) return leave(core, op->pc + op->length, remaining - op->position);
+    if (core.leave_) return leave(core, op->pc + op->length, remaining - op->position);
     return next(core, op + 1, remaining, context);
   }
 
@@ -155,7 +155,7 @@ struct Execute {
     } else {
       using Unit = decltype(unitOf<o>());
       const uint32_t address = first + op->immediate;
-      const Context::Page& page = context.pages[address >> Context::pageBits];
+      const Context::Page& page = context.pages[address >> Context::kPageBits];
       const uintptr_t host = isLoad(o) ? page.read : page.write;
       if (!host || address % sizeof(Unit)) [[unlikely]]
         return false;
@@ -207,7 +207,7 @@ struct Execute {
   }
 
   static void copy(Core& core, const Op* op, int64_t remaining, Context& context) {
-    return next(core, op + 1, remaining - core.copyLoops[op->immediate].run(core, context, remaining),
+    return next(core, op + 1, remaining - core.copyLoops_[op->immediate].run(core, context, remaining),
                 context);
   }
 
@@ -223,23 +223,23 @@ struct Execute {
 namespace {
 
 // The operations that get a handler of their own with each other.
-constexpr Operation leading[] = {addi,  xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu,
-                                 sltiu, xor_, or_, and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
-constexpr Operation following[] = {addi, xori,  ori,  andi, slli, srli, srai, lui,  add, sub, slt,
-                                   sltu, sltiu, xor_, or_,  and_, mul,  lb,   lw,   lbu, lhu, sb,
-                                   sh,   sw,    beq,  bne,  blt,  bge,  bltu, bgeu, jal, jalr};
-constexpr size_t followers = std::size(following);
+constexpr Operation kLeading[] = {addi,  xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu,
+                                  sltiu, xor_, or_, and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
+constexpr Operation kFollowing[] = {addi, xori,  ori,  andi, slli, srli, srai, lui,  add, sub, slt,
+                                    sltu, sltiu, xor_, or_,  and_, mul,  lb,   lw,   lbu, lhu, sb,
+                                    sh,   sw,    beq,  bne,  blt,  bge,  bltu, bgeu, jal, jalr};
+constexpr size_t kFollowers = std::size(kFollowing);
 
-constexpr auto ones = []<int... i>(std::integer_sequence<int, i...>) {
+constexpr auto kOnes = []<int... i>(std::integer_sequence<int, i...>) {
   return std::array{&Execute::one<Operation{i}>...};
 }
-(std::make_integer_sequence<int, operationCount>());
+(std::make_integer_sequence<int, kOperationCount>());
 
 template <bool chained>
-constexpr auto twos = []<size_t... i>(std::index_sequence<i...>) {
-  return std::array{&Execute::two<leading[i / followers], following[i % followers], chained>...};
+constexpr auto kTwos = []<size_t... i>(std::index_sequence<i...>) {
+  return std::array{&Execute::two<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
 }
-(std::make_index_sequence<std::size(leading) * followers>());
+(std::make_index_sequence<std::size(kLeading) * kFollowers>());
 
 /// An operation's index in a list, or -1.
 template <size_t n>
@@ -256,14 +256,14 @@ bool commutes(Operation o) {
 }  // namespace
 
 void chooseHandlers(Op* first, Op* end) {
-  for (Op* op = first; op != end; ++op) op->handler = ones[static_cast<int>(op->operation)];
+  for (Op* op = first; op != end; ++op) op->handler = kOnes[static_cast<int>(op->operation)];
   for (Op* op = first; op + 1 < end; ++op) {
-    const int index = indexIn(leading, op->operation), next = indexIn(following, op[1].operation);
+    const int index = indexIn(kLeading, op->operation), next = indexIn(kFollowing, op[1].operation);
     if (index < 0 || next < 0) continue;
     const bool computes = !isStore(op->operation) && op->rd < 32;
     if (computes && commutes(op[1].operation) && op[1].rs2 == op->rd) std::swap(op[1].rs1, op[1].rs2);
     const bool chained = computes && op[1].rs1 == op->rd;
-    op->handler = (chained ? twos<true> : twos<false>)[index * followers + next];
+    op->handler = (chained ? kTwos<true> : kTwos<false>)[index * kFollowers + next];
   }
 }
 

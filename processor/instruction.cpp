@@ -32,83 +32,83 @@ struct Pattern {
   Format format;
 };
 
-constexpr uint32_t anyOperands = 0x7f, function3 = 0x707f, function7 = 0xfe00707f, all = 0xffffffff;
-constexpr uint32_t lrMask = 0xf9f0707f, amoMask = 0xf800707f;
+constexpr uint32_t kAnyOperands = 0x7f, kFunction3 = 0x707f, kFunction7 = 0xfe00707f, kAll = 0xffffffff;
+constexpr uint32_t kLrMask = 0xf9f0707f, kAmoMask = 0xf800707f;
 
-constexpr Pattern patterns[] = {
-    {Operation::addi, "addi", function3, 0x13, Format::I},
-    {Operation::slti, "slti", function3, 0x2013, Format::I},
-    {Operation::sltiu, "sltiu", function3, 0x3013, Format::I},
-    {Operation::xori, "xori", function3, 0x4013, Format::I},
-    {Operation::ori, "ori", function3, 0x6013, Format::I},
-    {Operation::andi, "andi", function3, 0x7013, Format::I},
-    {Operation::slli, "slli", function7, 0x1013, Format::Shift},
-    {Operation::srli, "srli", function7, 0x5013, Format::Shift},
-    {Operation::srai, "srai", function7, 0x40005013, Format::Shift},
-    {Operation::lui, "lui", anyOperands, 0x37, Format::U},
-    {Operation::auipc, "auipc", anyOperands, 0x17, Format::U},
-    {Operation::add, "add", function7, 0x33, Format::R},
-    {Operation::sub, "sub", function7, 0x40000033, Format::R},
-    {Operation::sll, "sll", function7, 0x1033, Format::R},
-    {Operation::slt, "slt", function7, 0x2033, Format::R},
-    {Operation::sltu, "sltu", function7, 0x3033, Format::R},
-    {Operation::xor_, "xor", function7, 0x4033, Format::R},
-    {Operation::srl, "srl", function7, 0x5033, Format::R},
-    {Operation::sra, "sra", function7, 0x40005033, Format::R},
-    {Operation::or_, "or", function7, 0x6033, Format::R},
-    {Operation::and_, "and", function7, 0x7033, Format::R},
-    {Operation::mul, "mul", function7, 0x02000033, Format::R},
-    {Operation::mulh, "mulh", function7, 0x02001033, Format::R},
-    {Operation::mulhsu, "mulhsu", function7, 0x02002033, Format::R},
-    {Operation::mulhu, "mulhu", function7, 0x02003033, Format::R},
-    {Operation::div, "div", function7, 0x02004033, Format::R},
-    {Operation::divu, "divu", function7, 0x02005033, Format::R},
-    {Operation::rem, "rem", function7, 0x02006033, Format::R},
-    {Operation::remu, "remu", function7, 0x02007033, Format::R},
-    {Operation::lb, "lb", function3, 0x03, Format::Load},
-    {Operation::lh, "lh", function3, 0x1003, Format::Load},
-    {Operation::lw, "lw", function3, 0x2003, Format::Load},
-    {Operation::lbu, "lbu", function3, 0x4003, Format::Load},
-    {Operation::lhu, "lhu", function3, 0x5003, Format::Load},
-    {Operation::sb, "sb", function3, 0x23, Format::Store},
-    {Operation::sh, "sh", function3, 0x1023, Format::Store},
-    {Operation::sw, "sw", function3, 0x2023, Format::Store},
-    {Operation::beq, "beq", function3, 0x63, Format::Branch},
-    {Operation::bne, "bne", function3, 0x1063, Format::Branch},
-    {Operation::blt, "blt", function3, 0x4063, Format::Branch},
-    {Operation::bge, "bge", function3, 0x5063, Format::Branch},
-    {Operation::bltu, "bltu", function3, 0x6063, Format::Branch},
-    {Operation::bgeu, "bgeu", function3, 0x7063, Format::Branch},
-    {Operation::jal, "jal", anyOperands, 0x6f, Format::Jal},
-    {Operation::jalr, "jalr", function3, 0x67, Format::Jalr},
-    {Operation::fence, "fence", function3, 0x0f, Format::None},
-    {Operation::fence_i, "fence.i", function3, 0x100f, Format::None},
-    {Operation::ecall, "ecall", all, 0x73, Format::None},
-    {Operation::ebreak, "ebreak", all, 0x00100073, Format::None},
-    {Operation::mret, "mret", all, 0x30200073, Format::None},
-    {Operation::wfi, "wfi", all, 0x10500073, Format::None},
-    {Operation::csrrw, "csrrw", function3, 0x1073, Format::Csr},
-    {Operation::csrrs, "csrrs", function3, 0x2073, Format::Csr},
-    {Operation::csrrc, "csrrc", function3, 0x3073, Format::Csr},
-    {Operation::csrrwi, "csrrwi", function3, 0x5073, Format::CsrImmediate},
-    {Operation::csrrsi, "csrrsi", function3, 0x6073, Format::CsrImmediate},
-    {Operation::csrrci, "csrrci", function3, 0x7073, Format::CsrImmediate},
-    {Operation::lr_w, "lr.w", lrMask, 0x1000202f, Format::Lr},
-    {Operation::sc_w, "sc.w", amoMask, 0x1800202f, Format::Amo},
-    {Operation::amoswap_w, "amoswap.w", amoMask, 0x0800202f, Format::Amo},
-    {Operation::amoadd_w, "amoadd.w", amoMask, 0x202f, Format::Amo},
-    {Operation::amoxor_w, "amoxor.w", amoMask, 0x2000202f, Format::Amo},
-    {Operation::amoand_w, "amoand.w", amoMask, 0x6000202f, Format::Amo},
-    {Operation::amoor_w, "amoor.w", amoMask, 0x4000202f, Format::Amo},
-    {Operation::amomin_w, "amomin.w", amoMask, 0x8000202f, Format::Amo},
-    {Operation::amomax_w, "amomax.w", amoMask, 0xa000202f, Format::Amo},
-    {Operation::amominu_w, "amominu.w", amoMask, 0xc000202f, Format::Amo},
-    {Operation::amomaxu_w, "amomaxu.w", amoMask, 0xe000202f, Format::Amo},
+constexpr Pattern kPatterns[] = {
+    {Operation::addi, "addi", kFunction3, 0x13, Format::I},
+    {Operation::slti, "slti", kFunction3, 0x2013, Format::I},
+    {Operation::sltiu, "sltiu", kFunction3, 0x3013, Format::I},
+    {Operation::xori, "xori", kFunction3, 0x4013, Format::I},
+    {Operation::ori, "ori", kFunction3, 0x6013, Format::I},
+    {Operation::andi, "andi", kFunction3, 0x7013, Format::I},
+    {Operation::slli, "slli", kFunction7, 0x1013, Format::Shift},
+    {Operation::srli, "srli", kFunction7, 0x5013, Format::Shift},
+    {Operation::srai, "srai", kFunction7, 0x40005013, Format::Shift},
+    {Operation::lui, "lui", kAnyOperands, 0x37, Format::U},
+    {Operation::auipc, "auipc", kAnyOperands, 0x17, Format::U},
+    {Operation::add, "add", kFunction7, 0x33, Format::R},
+    {Operation::sub, "sub", kFunction7, 0x40000033, Format::R},
+    {Operation::sll, "sll", kFunction7, 0x1033, Format::R},
+    {Operation::slt, "slt", kFunction7, 0x2033, Format::R},
+    {Operation::sltu, "sltu", kFunction7, 0x3033, Format::R},
+    {Operation::xor_, "xor", kFunction7, 0x4033, Format::R},
+    {Operation::srl, "srl", kFunction7, 0x5033, Format::R},
+    {Operation::sra, "sra", kFunction7, 0x40005033, Format::R},
+    {Operation::or_, "or", kFunction7, 0x6033, Format::R},
+    {Operation::and_, "and", kFunction7, 0x7033, Format::R},
+    {Operation::mul, "mul", kFunction7, 0x02000033, Format::R},
+    {Operation::mulh, "mulh", kFunction7, 0x02001033, Format::R},
+    {Operation::mulhsu, "mulhsu", kFunction7, 0x02002033, Format::R},
+    {Operation::mulhu, "mulhu", kFunction7, 0x02003033, Format::R},
+    {Operation::div, "div", kFunction7, 0x02004033, Format::R},
+    {Operation::divu, "divu", kFunction7, 0x02005033, Format::R},
+    {Operation::rem, "rem", kFunction7, 0x02006033, Format::R},
+    {Operation::remu, "remu", kFunction7, 0x02007033, Format::R},
+    {Operation::lb, "lb", kFunction3, 0x03, Format::Load},
+    {Operation::lh, "lh", kFunction3, 0x1003, Format::Load},
+    {Operation::lw, "lw", kFunction3, 0x2003, Format::Load},
+    {Operation::lbu, "lbu", kFunction3, 0x4003, Format::Load},
+    {Operation::lhu, "lhu", kFunction3, 0x5003, Format::Load},
+    {Operation::sb, "sb", kFunction3, 0x23, Format::Store},
+    {Operation::sh, "sh", kFunction3, 0x1023, Format::Store},
+    {Operation::sw, "sw", kFunction3, 0x2023, Format::Store},
+    {Operation::beq, "beq", kFunction3, 0x63, Format::Branch},
+    {Operation::bne, "bne", kFunction3, 0x1063, Format::Branch},
+    {Operation::blt, "blt", kFunction3, 0x4063, Format::Branch},
+    {Operation::bge, "bge", kFunction3, 0x5063, Format::Branch},
+    {Operation::bltu, "bltu", kFunction3, 0x6063, Format::Branch},
+    {Operation::bgeu, "bgeu", kFunction3, 0x7063, Format::Branch},
+    {Operation::jal, "jal", kAnyOperands, 0x6f, Format::Jal},
+    {Operation::jalr, "jalr", kFunction3, 0x67, Format::Jalr},
+    {Operation::fence, "fence", kFunction3, 0x0f, Format::None},
+    {Operation::fence_i, "fence.i", kFunction3, 0x100f, Format::None},
+    {Operation::ecall, "ecall", kAll, 0x73, Format::None},
+    {Operation::ebreak, "ebreak", kAll, 0x00100073, Format::None},
+    {Operation::mret, "mret", kAll, 0x30200073, Format::None},
+    {Operation::wfi, "wfi", kAll, 0x10500073, Format::None},
+    {Operation::csrrw, "csrrw", kFunction3, 0x1073, Format::Csr},
+    {Operation::csrrs, "csrrs", kFunction3, 0x2073, Format::Csr},
+    {Operation::csrrc, "csrrc", kFunction3, 0x3073, Format::Csr},
+    {Operation::csrrwi, "csrrwi", kFunction3, 0x5073, Format::CsrImmediate},
+    {Operation::csrrsi, "csrrsi", kFunction3, 0x6073, Format::CsrImmediate},
+    {Operation::csrrci, "csrrci", kFunction3, 0x7073, Format::CsrImmediate},
+    {Operation::lr_w, "lr.w", kLrMask, 0x1000202f, Format::Lr},
+    {Operation::sc_w, "sc.w", kAmoMask, 0x1800202f, Format::Amo},
+    {Operation::amoswap_w, "amoswap.w", kAmoMask, 0x0800202f, Format::Amo},
+    {Operation::amoadd_w, "amoadd.w", kAmoMask, 0x202f, Format::Amo},
+    {Operation::amoxor_w, "amoxor.w", kAmoMask, 0x2000202f, Format::Amo},
+    {Operation::amoand_w, "amoand.w", kAmoMask, 0x6000202f, Format::Amo},
+    {Operation::amoor_w, "amoor.w", kAmoMask, 0x4000202f, Format::Amo},
+    {Operation::amomin_w, "amomin.w", kAmoMask, 0x8000202f, Format::Amo},
+    {Operation::amomax_w, "amomax.w", kAmoMask, 0xa000202f, Format::Amo},
+    {Operation::amominu_w, "amominu.w", kAmoMask, 0xc000202f, Format::Amo},
+    {Operation::amomaxu_w, "amomaxu.w", kAmoMask, 0xe000202f, Format::Amo},
 };
 
 constexpr bool patternsAreInOrder() {
   int index = 0;
-  for (const Pattern& pattern : patterns)
+  for (const Pattern& pattern : kPatterns)
     if (static_cast<int>(pattern.operation) != index++) return false;
   return index == static_cast<int>(Operation::illegal);
 }
@@ -254,15 +254,15 @@ uint32_t expand(uint32_t c) {
   }
 }
 
-constexpr std::array registerNames = {"zero", "ra", "sp", "gp", "tp",  "t0",  "t1", "t2", "s0", "s1", "a0",
-                                      "a1",   "a2", "a3", "a4", "a5",  "a6",  "a7", "s2", "s3", "s4", "s5",
-                                      "s6",   "s7", "s8", "s9", "s10", "s11", "t3", "t4", "t5", "t6"};
+constexpr std::array kRegisterNames = {"zero", "ra", "sp", "gp", "tp",  "t0",  "t1", "t2", "s0", "s1", "a0",
+                                       "a1",   "a2", "a3", "a4", "a5",  "a6",  "a7", "s2", "s3", "s4", "s5",
+                                       "s6",   "s7", "s8", "s9", "s10", "s11", "t3", "t4", "t5", "t6"};
 
 struct ControlRegisterName {
   uint32_t number;
   const char* name;
 };
-constexpr ControlRegisterName controlRegisterNames[] = {
+constexpr ControlRegisterName kControlRegisterNames[] = {
     {0x300, "mstatus"},    {0x301, "misa"},     {0x304, "mie"},           {0x305, "mtvec"},
     {0x306, "mcounteren"}, {0x310, "mstatush"}, {0x320, "mcountinhibit"}, {0x340, "mscratch"},
     {0x341, "mepc"},       {0x342, "mcause"},   {0x343, "mtval"},         {0x344, "mip"},
@@ -277,7 +277,7 @@ constexpr ControlRegisterName controlRegisterNames[] = {
 Instruction decode(uint32_t word) {
   const uint8_t length = (word & 3) == 3 ? 4 : 2;
   if (length == 2) word = expand(word & 0xffff);
-  for (const Pattern& pattern : patterns)
+  for (const Pattern& pattern : kPatterns)
     if ((word & pattern.mask) == pattern.match)
       return {pattern.operation,
               static_cast<uint8_t>(bits(word, 11, 7)),
@@ -296,7 +296,7 @@ std::string disassemble(uint32_t word, uint32_t pc) {
                   instruction.length == 2 ? word & 0xffff : word);
     return text;
   }
-  const Pattern& pattern = patterns[static_cast<int>(instruction.operation)];
+  const Pattern& pattern = kPatterns[static_cast<int>(instruction.operation)];
   const char *rd = registerName(instruction.rd), *rs1 = registerName(instruction.rs1),
              *rs2 = registerName(instruction.rs2);
   const int32_t immediate = instruction.immediate;
@@ -352,10 +352,10 @@ std::string disassemble(uint32_t word, uint32_t pc) {
   return text;
 }
 
-const char* registerName(int number) { return registerNames.at(number); }
+const char* registerName(int number) { return kRegisterNames.at(number); }
 
 const char* controlRegisterName(uint32_t number) {
-  for (const ControlRegisterName& row : controlRegisterNames)
+  for (const ControlRegisterName& row : kControlRegisterNames)
     if (row.number == number) return row.name;
   return nullptr;
 }

@@ -1,3 +1,4 @@
+// Instructions of RV32IMAC with Zicsr and Zifencei: what a word means, and its text.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@ enum class Operation : uint8_t {
   illegal
   // clang-format on
 };
-inline constexpr int operationCount = static_cast<int>(Operation::illegal) + 1;
+inline constexpr int kOperationCount = static_cast<int>(Operation::illegal) + 1;
 
 /// One decoded instruction. A compressed one is decoded as the full one that it stands for.
 struct Instruction {

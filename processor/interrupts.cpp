@@ -3,11 +3,11 @@
 namespace pexim {
 namespace {
 
-constexpr uint32_t compareLow = 0x4000, compareHigh = 0x4004, timeLow = 0xbff8, timeHigh = 0xbffc;
+constexpr uint32_t kCompareLow = 0x4000, kCompareHigh = 0x4004, kTimeLow = 0xbff8, kTimeHigh = 0xbffc;
 
-constexpr uint32_t pendingBits = 0x1000, enableBits = 0x2000, thresholdRegister = 0x200000,
-                   claimRegister = 0x200004;
-constexpr uint32_t highestPriority = 7;
+constexpr uint32_t kPendingBits = 0x1000, kEnableBits = 0x2000, kThresholdRegister = 0x200000,
+                   kClaimRegister = 0x200004;
+constexpr uint32_t kHighestPriority = 7;
 
 uint64_t withLow(uint64_t whole, uint32_t low) { return (whole & ~uint64_t{0xffffffff}) | low; }
 uint64_t withHigh(uint64_t whole, uint32_t high) { return (whole & 0xffffffff) | uint64_t{high} << 32; }
@@ -27,13 +27,13 @@ uint32_t LocalInterruptor::read(uint32_t offset, uint64_t time) const {
   switch (offset) {
     case 0:
       return software;
-    case compareLow:
+    case kCompareLow:
       return compare;
-    case compareHigh:
+    case kCompareHigh:
       return compare >> 32;
-    case timeLow:
+    case kTimeLow:
       return time;
-    case timeHigh:
+    case kTimeHigh:
       return time >> 32;
     default:
       return 0;
@@ -45,74 +45,74 @@ void LocalInterruptor::write(uint32_t offset, uint32_t value, uint64_t& time) {
     case 0:
       software = value & 1;
       break;
-    case compareLow:
+    case kCompareLow:
       compare = withLow(compare, value);
       break;
-    case compareHigh:
+    case kCompareHigh:
       compare = withHigh(compare, value);
       break;
-    case timeLow:
+    case kTimeLow:
       time = withLow(time, value);
       break;
-    case timeHigh:
+    case kTimeHigh:
       time = withHigh(time, value);
       break;
   }
 }
 
 void InterruptController::reset() {
-  const Sources lineStates = asserted;
+  const Sources lineStates = asserted_;
   *this = {};
-  asserted = pending = lineStates;
+  asserted_ = pending_ = lineStates;
 }
 
 void InterruptController::setLine(int line, bool state) {
   const int source = line + 1;
-  asserted[source] = state;
-  if (state && !claimed[source]) pending[source] = true;  // and it stays so until the claim
+  asserted_[source] = state;
+  if (state && !claimed_[source]) pending_[source] = true;  // and it stays so until the claim
   chooseBest();
 }
 
 uint32_t InterruptController::peek(uint32_t offset) const {
-  if (offset <= lines * 4) return priority[offset / 4];
-  if (offset >= pendingBits && offset < pendingBits + 0x80) return wordOf(pending, offset - pendingBits);
-  if (offset >= enableBits && offset < enableBits + 0x80) return wordOf(enabled, offset - enableBits);
-  if (offset == thresholdRegister) return threshold;
-  if (offset == claimRegister) return best;
+  if (offset <= kLines * 4) return priority_[offset / 4];
+  if (offset >= kPendingBits && offset < kPendingBits + 0x80) return wordOf(pending_, offset - kPendingBits);
+  if (offset >= kEnableBits && offset < kEnableBits + 0x80) return wordOf(enabled_, offset - kEnableBits);
+  if (offset == kThresholdRegister) return threshold_;
+  if (offset == kClaimRegister) return best_;
   return 0;
 }
 
 uint32_t InterruptController::read(uint32_t offset) {
   const uint32_t value = peek(offset);
-  if (offset == claimRegister && value) {
-    claimed[value] = true;
-    pending[value] = false;
+  if (offset == kClaimRegister && value) {
+    claimed_[value] = true;
+    pending_[value] = false;
     chooseBest();
   }
   return value;
 }
 
 void InterruptController::write(uint32_t offset, uint32_t value) {
-  if (offset >= 4 && offset <= lines * 4) {
-    priority[offset / 4] = value & highestPriority;
-  } else if (offset >= enableBits && offset < enableBits + 0x80) {
-    for (uint32_t bit = 0, source = (offset - enableBits) * 8; bit < 32 && source <= lines; ++bit, ++source)
-      enabled[source] = source != 0 && (value >> bit & 1);
-  } else if (offset == thresholdRegister) {
-    threshold = value & highestPriority;
-  } else if (offset == claimRegister && value <= lines && claimed[value]) {
-    claimed[value] = false;
-    pending[value] = asserted[value];
+  if (offset >= 4 && offset <= kLines * 4) {
+    priority_[offset / 4] = value & kHighestPriority;
+  } else if (offset >= kEnableBits && offset < kEnableBits + 0x80) {
+    for (uint32_t bit = 0, source = (offset - kEnableBits) * 8; bit < 32 && source <= kLines; ++bit, ++source)
+      enabled_[source] = source != 0 && (value >> bit & 1);
+  } else if (offset == kThresholdRegister) {
+    threshold_ = value & kHighestPriority;
+  } else if (offset == kClaimRegister && value <= kLines && claimed_[value]) {
+    claimed_[value] = false;
+    pending_[value] = asserted_[value];
   }
   chooseBest();
 }
 
 void InterruptController::chooseBest() {
-  best = 0;
-  const Sources candidates = pending & enabled;
+  best_ = 0;
+  const Sources candidates = pending_ & enabled_;
   if (candidates.none()) return;
-  for (int source = 1; source <= lines; ++source)
-    if (candidates[source] && priority[source] > priority[best]) best = source;
+  for (int source = 1; source <= kLines; ++source)
+    if (candidates[source] && priority_[source] > priority_[best_]) best_ = source;
 }
 
 }  // namespace pexim

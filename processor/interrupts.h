@@ -1,3 +1,4 @@
+// The interrupt controllers beside the core, where portable software for this instruction set looks for them.
 #pragma once
 
 #include <array>
@@ -10,7 +11,7 @@ namespace pexim {
 /// core's.
 class LocalInterruptor {
  public:
-  static constexpr uint32_t base = 0x02000000, size = 0x10000;
+  static constexpr uint32_t kBase = 0x02000000, kSize = 0x10000;
 
   void reset() { *this = {}; }
   uint32_t read(uint32_t offset, uint64_t time) const;
@@ -24,8 +25,8 @@ class LocalInterruptor {
 /// The platform-level interrupt controller: 128 lines, as its sources 1 to 128, for one context.
 class InterruptController {
  public:
-  static constexpr uint32_t base = 0x0c000000, size = 0x04000000;
-  static constexpr int lines = 128;
+  static constexpr uint32_t kBase = 0x0c000000, kSize = 0x04000000;
+  static constexpr int kLines = 128;
 
   /// Forgets the settings and what is claimed; the lines keep their state.
   void reset();
@@ -36,16 +37,16 @@ class InterruptController {
   uint32_t peek(uint32_t offset) const;
   void write(uint32_t offset, uint32_t value);
 
-  bool requests() const { return priority[best] > threshold; }
+  bool requests() const { return priority_[best_] > threshold_; }
 
  private:
   void chooseBest();
 
-  using Sources = std::bitset<lines + 1>;
-  Sources asserted, pending, claimed, enabled;
-  std::array<uint8_t, lines + 1> priority{};
-  uint8_t threshold = 0;
-  int best = 0;  // the source to claim next; 0, whose priority is 0, for none
+  using Sources = std::bitset<kLines + 1>;
+  Sources asserted_, pending_, claimed_, enabled_;
+  std::array<uint8_t, kLines + 1> priority_{};
+  uint8_t threshold_ = 0;
+  int best_ = 0;  // the source to claim next; 0, whose priority is 0, for none
 };
 
 }  // namespace pexim

@@ -1,3 +1,4 @@
+// Decoded code as the core runs it. Only the core's own sources need it.
 #pragma once
 
 #include "core.h"
@@ -14,14 +15,14 @@ struct Core::Context {
     uint32_t pc;  // odd if there is none
     const Op* op;
   };
-  static constexpr uint32_t pageBits = 12, pageSize = 1 << pageBits;
-  static constexpr size_t rememberedJumps = 4096;
+  static constexpr uint32_t kPageBits = 12, kPageSize = 1 << kPageBits;
+  static constexpr size_t kRememberedJumps = 4096;
 
-  JumpTarget& jump(uint32_t pc) { return jumps[(pc >> 1) % rememberedJumps]; }
+  JumpTarget& jump(uint32_t pc) { return jumps[(pc >> 1) % kRememberedJumps]; }
 
   bool codePrivileged, dataPrivileged;
-  JumpTarget jumps[rememberedJumps];
-  Page pages[1 << (32 - pageBits)];  // touched only where the target goes
+  JumpTarget jumps[kRememberedJumps];
+  Page pages[1 << (32 - kPageBits)];  // touched only where the target goes
 };
 
 /// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes

@@ -15,11 +15,11 @@ using kt::v1_scheduler::ThreadProperty;
 
 namespace {
 
-constexpr uint64_t never = ~uint64_t{0};
-constexpr uint64_t longestBlock = 64;  // by which a run can be longer than asked for
+constexpr uint64_t kNever = ~uint64_t{0};
+constexpr uint64_t kLongestBlock = 64;  // by which a run can be longer than asked for
 
 // Activity as the power controller understands it.
-constexpr uint32_t running = 0x100;
+constexpr uint32_t kRunning = 0x100;
 
 const char* causeText(uint32_t cause) {
   switch (cause) {
@@ -103,15 +103,15 @@ const kt::ComponentType& Processor::type() {
 
 Processor::Processor(const kt::Creation& creation)
     : ComponentWithSchedulerAccess(creation),
-      exitCode("ArchMsg.Error.exit_code", "The program has ended",
-               {{"EXITCODE", "What the program returned"},
-                {"KIND", "How it ended", 64},
-                {"REASON", "The same in words", 128}}) {}
+      exitCode_("ArchMsg.Error.exit_code", "The program has ended",
+                {{"EXITCODE", "What the program returned"},
+                 {"KIND", "How it ended", 64},
+                 {"REASON", "The same in words", 128}}) {}
 
 Processor::~Processor() { setClock(nullptr); }
 
 void Processor::onBuilt() {
-  trace.registerEventSource(exitCode);
+  trace.registerEventSource(exitCode_);
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
   main.setObserver(this);
@@ -131,14 +131,14 @@ void Processor::onBuilt() {
   ticks.getValue.addBinding([this] { return core.instructions(); });
   ticks.getRunState.addBinding([this]() -> uint32_t { return canRun(); });
 
-  vector = INITSVTOR;
-  wake = scheduler_.createThreadSignal(getHierarchicalName() + ".wake");
-  alarm = scheduler_.createTimer(getHierarchicalName() + ".alarm", [this]() -> uint64_t {
-    wake->notify();
+  vector_ = INITSVTOR;
+  wake_ = scheduler_.createThreadSignal(getHierarchicalName() + ".wake");
+  alarm_ = scheduler_.createTimer(getHierarchicalName() + ".alarm", [this]() -> uint64_t {
+    wake_->notify();
     return 0;
   });
-  thread = scheduler_.createThread(getHierarchicalName(), *this);
-  thread->start();
+  thread_ = scheduler_.createThread(getHierarchicalName(), *this);
+  thread_->start();
 }
 
 std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_unique<ProcessorView>(*this); }
@@ -168,7 +168,7 @@ void Processor::loadProgram(const std::string& file) {
   }
   restart();
   core.pc = program.entry;
-  semihosting.commandLine = file;
+  semihosting_.commandLine = file;
 }
 
 void Processor::write(Stream stream, std::string_view text) {
@@ -183,9 +183,9 @@ size_t Processor::read(std::span<char> buffer) {
 }
 
 void Processor::exit(uint32_t code, const std::string& reason) {
-  ended = true;
+  ended_ = true;
   core.stop();
-  exitCode.fire(static_cast<int32_t>(code), "exit", reason);
+  exitCode_.fire(static_cast<int32_t>(code), "exit", reason);
   quit();
 }
 
@@ -193,7 +193,7 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 
 void Processor::threadProc() {
   while (true) {
-    if (pauseRequested) scheduler_.stopAcknowledge(*this);
+    if (pauseRequested_) scheduler_.stopAcknowledge(*this);
     catchUp();
     if (canRun())
       runQuantum();
@@ -203,31 +203,31 @@ void Processor::threadProc() {
 }
 
 bool Processor::canRun() const {
-  return frequency > 0 && !inPowerReset && !inSystemReset && !waiting && !ended && !asleep;
+  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !asleep_;
 }
 
 void Processor::sleep() {
-  if (asleep) {
+  if (asleep_) {
     constexpr uint64_t forGood = uint64_t{1} << 40;
-    const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle - core.cycles());
-    if (cycles < forGood && frequency > 0)
-      alarm->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
+    const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle_ - core.cycles());
+    if (cycles < forGood && frequency_ > 0)
+      alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   }
-  scheduler_.wait(*wake);
-  alarm->cancel();
+  scheduler_.wait(*wake_);
+  alarm_->cancel();
   catchUp();
-  asleep = asleep && !core.awake();
-  if (core.cycles() >= stopAtCycle) endStep();
+  asleep_ = asleep_ && !core.awake();
+  if (core.cycles() >= stopAtCycle_) endStep();
 }
 
 void Processor::runQuantum() {
   const uint64_t budget =
-      std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency, scheduler_));
-  const uint64_t left = std::min(stopAtCycle - core.cycles(), stopAtInstruction - core.instructions());
-  const Stop stop = left <= longestBlock ? core.step() : core.run(std::min(budget, left - longestBlock));
+      std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
+  const uint64_t left = std::min(stopAtCycle_ - core.cycles(), stopAtInstruction_ - core.instructions());
+  const Stop stop = left <= kLongestBlock ? core.step() : core.run(std::min(budget, left - kLongestBlock));
   switch (stop) {
     case Stop::Sleeping:
-      asleep = true;
+      asleep_ = true;
       break;
     case Stop::Breakpoint:
       view().reportHit(core.hit());
@@ -238,18 +238,18 @@ void Processor::runQuantum() {
     default:
       break;
   }
-  if (core.cycles() >= stopAtCycle || core.instructions() >= stopAtInstruction) endStep();
+  if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
 }
 
 void Processor::endStep() {
-  stopAtCycle = stopAtInstruction = never;
+  stopAtCycle_ = stopAtInstruction_ = kNever;
   view().pause();
 }
 
 bool Processor::stopRequest() {
-  pauseRequested = true;
+  pauseRequested_ = true;
   core.stop();
   return true;
 }
@@ -267,13 +267,13 @@ std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) co
 
 void Processor::lockUp() {
   const Core::Trap &first = core.firstTrap(), &last = core.endlessTrap();
-  ended = true;
+  ended_ = true;
   lockup.drive(true);
-  if (!ended) return;  // the board has answered with a reset
-  const bool noProgram = first.pc == vector && first.value == 0;
+  if (!ended_) return;  // the board has answered with a reset
+  const bool noProgram = first.pc == vector_ && first.value == 0;
   if (noProgram)
     printMessage(kt::MessageLevel::Error, "There is no program at 0x%08x, where the processor starts.",
-                 vector);
+                 vector_);
   else
     printMessage(kt::MessageLevel::Error,
                  "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and "
@@ -286,35 +286,35 @@ void Processor::lockUp() {
 // Time.
 
 void Processor::setClock(FrequencySource* source) {
-  if (clock) clock->removeFrequencyObserver(*this);
-  clock = source;
-  if (clock) clock->addFrequencyObserver(*this);
+  if (clock_) clock_->removeFrequencyObserver(*this);
+  clock_ = source;
+  if (clock_) clock_->addFrequencyObserver(*this);
   followClock();
 }
 
 void Processor::followClock() {
   catchUp();
-  clockTime = scheduler_.getCurrentTime();
-  clockCycle = core.cycles();
-  frequency = clock ? clock->getFrequency() : 0;
-  if (frequency > 0) semihosting.clockFrequency = static_cast<uint64_t>(frequency);
+  clockTime_ = scheduler_.getCurrentTime();
+  clockCycle_ = core.cycles();
+  frequency_ = clock_ ? clock_->getFrequency() : 0;
+  if (frequency_ > 0) semihosting_.clockFrequency = static_cast<uint64_t>(frequency_);
   wakeUp();
 }
 
 /// Counts the cycles that passed while the core stood still.
 void Processor::catchUp() {
-  if (!(frequency > 0)) return;
+  if (!(frequency_ > 0)) return;
   const uint64_t cycle =
-      clockCycle + kt::ticksToCycles(scheduler_.getCurrentTime() - clockTime, frequency, scheduler_);
+      clockCycle_ + kt::ticksToCycles(scheduler_.getCurrentTime() - clockTime_, frequency_, scheduler_);
   if (cycle > core.cycles()) core.idle(cycle - core.cycles());
 }
 
 uint64_t Processor::timeOf(uint64_t cycle) const {
-  return clockTime + kt::cyclesToTicks(cycle - clockCycle, frequency, scheduler_);
+  return clockTime_ + kt::cyclesToTicks(cycle - clockCycle_, frequency_, scheduler_);
 }
 
 void Processor::wakeUp() {
-  if (wake) wake->notify();
+  if (wake_) wake_->notify();
 }
 
 // The board's signals.
@@ -341,16 +341,16 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 }
 
 void Processor::restart() {
-  core.reset(vector);
-  ended = asleep = false;
+  core.reset(vector_);
+  ended_ = asleep_ = false;
   lockup.drive(false);
   sysresetreq.drive(false);
-  prequest.pactive(running);
+  prequest.pactive(kRunning);
   wakeUp();
 }
 
 void Processor::setWait(Signal::State state) {
-  waiting = state == Signal::State::Set;
+  waiting_ = state == Signal::State::Set;
   core.stop();
   wakeUp();
 }
@@ -363,7 +363,7 @@ void Processor::invalidateAttribution(uint64_t range) {
 
 kt::PChannel::presp_t Processor::changePower(uint32_t mode) {
   constexpr uint32_t on = 8;  // and above it the ways to a warm reset
-  return mode >= on || asleep ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
+  return mode >= on || asleep_ ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
 }
 
 // What the core asks for.
@@ -376,9 +376,9 @@ void Processor::invalidateRange(tq::Range addresses) {
 Outcome Processor::transfer(Access& access) {
   const Outcome outcome = bus.transfer(access);
   // A write may have set off an event that is due before the core's quantum ends.
-  if (access.kind == Access::Kind::Write && frequency > 0) {
+  if (access.kind == Access::Kind::Write && frequency_ > 0) {
     const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
-    core.runUntil(clockCycle + kt::ticksToCycles(due - clockTime, frequency, scheduler_));
+    core.runUntil(clockCycle_ + kt::ticksToCycles(due - clockTime_, frequency_, scheduler_));
   }
   return outcome;
 }

@@ -1,3 +1,4 @@
+// The component: the core on the board, with its buses, signals, clock and debug view.
 #pragma once
 
 #include <array>
@@ -12,7 +13,6 @@ namespace pexim {
 
 class ProcessorView;
 
-/// The component: the core on the board, with its buses, signals, clock and debug view.
 class Processor final : public kt::ComponentWithSchedulerAccess,
                         private kt::v1_scheduler::SchedulerRunnable,
                         private kt::v1_scheduler::FrequencyObserver,
@@ -33,9 +33,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void loadProgram(const std::string& file);
 
   /// Lets the simulation stop when so much more has been done.
-  void stopAfterInstructions(uint64_t count) { stopAtInstruction = core.instructions() + count; }
-  void stopAfterCycles(uint64_t count) { stopAtCycle = core.cycles() + count; }
-  void cancelStep() { stopAtInstruction = stopAtCycle = ~uint64_t{0}; }
+  void stopAfterInstructions(uint64_t count) { stopAtInstruction_ = core.instructions() + count; }
+  void stopAfterCycles(uint64_t count) { stopAtCycle_ = core.cycles() + count; }
+  void cancelStep() { stopAtInstruction_ = stopAtCycle_ = ~uint64_t{0}; }
 
  private:
   void onBuilt() override;
@@ -47,7 +47,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   // The thread.
   void threadProc() override;
   bool stopRequest() override;
-  void clearStopRequest() override { pauseRequested = false; }
+  void clearStopRequest() override { pauseRequested_ = false; }
   std::optional<uint64_t> getThreadProperty(kt::v1_scheduler::ThreadProperty property) const override;
   bool canRun() const;
   void sleep();
@@ -66,12 +66,12 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   // The board's signals.
   void setInterrupt(uint32_t line, kt::Signal::State state);
   void setNonMaskableInterrupt(kt::Signal::State state);
-  void setPowerReset(kt::Signal::State state) { holdInReset(inPowerReset, state); }
-  void setSystemReset(kt::Signal::State state) { holdInReset(inSystemReset, state); }
+  void setPowerReset(kt::Signal::State state) { holdInReset(inPowerReset_, state); }
+  void setSystemReset(kt::Signal::State state) { holdInReset(inSystemReset_, state); }
   void holdInReset(bool& hold, kt::Signal::State state);
   void restart();
   void setWait(kt::Signal::State state);
-  void setVector(uint32_t address) { vector = address; }
+  void setVector(uint32_t address) { vector_ = address; }
   void invalidateAttribution(uint64_t range);
   kt::PChannel::presp_t changePower(uint32_t mode);
   void wakeUp();
@@ -80,7 +80,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override;
   Window window(const Access& access) override { return bus.window(access); }
-  void semihostingCall() override { semihosting.call(); }
+  void semihostingCall() override { semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   size_t read(std::span<char> buffer) override;
   void exit(uint32_t code, const std::string& reason) override;
@@ -88,7 +88,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   tq::Bus idau;
   kt::Value_64 idau_invalidate_region;
   kt::ClockSignal clk_in, stclk;
-  std::array<kt::Signal, InterruptController::lines> irq;
+  std::array<kt::Signal, InterruptController::kLines> irq;
   kt::Signal nmi, poreset, sysreset, cpuwait, dbgen, niden, spiden, spniden, lockup, sysresetreq;
   kt::Value initsvtor;
   kt::PChannel prequest;
@@ -98,22 +98,22 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint32_t master_id, CFGMEMALIAS, ITGUBLKSZ, ITGUMAXBLKS, DTGUBLKSZ, DTGUMAXBLKS;
   uint32_t NUMIRQ, SAU, INITSVTOR, INITNSVTOR, MVE;
 
-  kt::EventSource<int32_t, std::string_view, std::string_view> exitCode;
-  Semihosting semihosting{core, *this};
+  kt::EventSource<int32_t, std::string_view, std::string_view> exitCode_;
+  Semihosting semihosting_{core, *this};
 
-  uint32_t vector = 0;
-  bool inPowerReset = false, inSystemReset = false, waiting = false;
-  bool asleep = false;
-  bool ended = false;  // the program has; only a reset starts another
+  uint32_t vector_ = 0;
+  bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
+  bool asleep_ = false;
+  bool ended_ = false;  // the program has; only a reset starts another
 
-  std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread;
-  std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake;
-  std::unique_ptr<kt::v1_scheduler::Timer> alarm;  // the end of a sleep
-  kt::v1_scheduler::FrequencySource* clock = nullptr;
-  double frequency = 0;
-  uint64_t clockTime = 0, clockCycle = 0;  // a scheduler time and the core's cycle at that time
-  bool pauseRequested = false;
-  uint64_t stopAtInstruction = ~uint64_t{0}, stopAtCycle = ~uint64_t{0};
+  std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
+  std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
+  std::unique_ptr<kt::v1_scheduler::Timer> alarm_;  // the end of a sleep
+  kt::v1_scheduler::FrequencySource* clock_ = nullptr;
+  double frequency_ = 0;
+  uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
+  bool pauseRequested_ = false;
+  uint64_t stopAtInstruction_ = ~uint64_t{0}, stopAtCycle_ = ~uint64_t{0};
 };
 
 }  // namespace pexim

@@ -13,11 +13,11 @@ using namespace eslapi;
 
 namespace {
 
-constexpr uint64_t memorySpaceSize = uint64_t{1} << 32;
+constexpr uint64_t kMemorySpaceSize = uint64_t{1} << 32;
 
 // The control registers that debuggers see, by number.
-constexpr uint32_t controlRegisters[] = {0x300, 0x304, 0x305, 0x340, 0x341, 0x342, 0x343,
-                                         0x344, 0x306, 0xb00, 0xb80, 0xb02, 0xb82, 0x301};
+constexpr uint32_t kControlRegisters[] = {0x300, 0x304, 0x305, 0x340, 0x341, 0x342, 0x343,
+                                          0x344, 0x306, 0xb00, 0xb80, 0xb02, 0xb82, 0x301};
 
 /// Whether the value that an access moved fulfils a breakpoint's condition.
 bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
@@ -49,7 +49,7 @@ uint32_t sizeOf(const KUMOBptRequest_t& request) {
 
 }  // namespace
 
-ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), processor(processor) {
+ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), processor_(processor) {
   addRegisters();
   addMemory();
   features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_MEMORY;
@@ -57,7 +57,7 @@ ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), p
 }
 
 void ProcessorView::addRegisters() {
-  Core& core = processor.core;
+  Core& core = processor_.core;
   uint32_t id = 1;  // the base has the first register
   for (int number = 0; number < 32; ++number)
     AddRegister({.name = registerName(number),
@@ -71,7 +71,7 @@ void ProcessorView::addRegisters() {
                .id = id++,
                .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.pc = value & ~1u; }},
                .groups = "General"});
-  for (const uint32_t number : controlRegisters)
+  for (const uint32_t number : kControlRegisters)
     AddRegister({.name = controlRegisterName(number),
                  .id = id++,
                  .access = {[&core, number] {
@@ -88,10 +88,10 @@ void ProcessorView::addMemory() {
                          auto write) {
     AddMemorySpace({.name = name,
                     .description = description,
-                    .maxAddress = memorySpaceSize - 1,
+                    .maxAddress = kMemorySpaceSize - 1,
                     .blocks = {{.name = name,
                                 .description = description,
-                                .size = memorySpaceSize,
+                                .size = kMemorySpaceSize,
                                 .read = read,
                                 .write = write,
                                 .unitSizes = {1, 2, 4, 8}}},
@@ -108,34 +108,34 @@ void ProcessorView::addMemory() {
   space(
       "Bus", "What the board offers to the core, without the core's own memories", false,
       [this](uint64_t address, uint8_t* data, size_t size, uint32_t unit, bool) {
-        return processor.bus.debugRead(address, {data, size}, unit);
+        return processor_.bus.debugRead(address, {data, size}, unit);
       },
       [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
-        return processor.bus.debugWrite(address, {data, size}, unit);
+        return processor_.bus.debugWrite(address, {data, size}, unit);
       });
 }
 
 size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
-  if (const std::byte* memory = processor.core.localMemory(address, data.size())) {
+  if (const std::byte* memory = processor_.core.localMemory(address, data.size())) {
     std::memcpy(data.data(), memory, data.size());
     return data.size();
   }
-  if (uint32_t value; data.size() <= 4 && processor.core.peekInterrupts(address, value)) {
+  if (uint32_t value; data.size() <= 4 && processor_.core.peekInterrupts(address, value)) {
     std::memcpy(data.data(), &value, data.size());
     return data.size();
   }
-  return processor.bus.debugRead(address, data, unit);
+  return processor_.bus.debugRead(address, data, unit);
 }
 
 size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
-  processor.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
-  if (std::byte* memory = processor.core.localMemory(address, data.size())) {
+  processor_.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
+  if (std::byte* memory = processor_.core.localMemory(address, data.size())) {
     std::memcpy(memory, data.data(), data.size());
     return data.size();
   }
-  return processor.bus.debugWrite(address, data, unit);
+  return processor_.bus.debugWrite(address, data, unit);
 }
 
 // Running.
@@ -161,11 +161,11 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
     if (cycles)
-      processor.stopAfterCycles(count);
+      processor_.stopAfterCycles(count);
     else
-      processor.stopAfterInstructions(count);
+      processor_.stopAfterInstructions(count);
     const Status status = run();
-    if (status != KUMO_STATUS_OK) processor.cancelStep();
+    if (status != KUMO_STATUS_OK) processor_.cancelStep();
     return status;
   });
 }
@@ -176,23 +176,23 @@ void ProcessorView::pause() {
 
 KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) {
   return onSimulationThread([&] {
-    instructionCount = processor.core.instructions();
+    instructionCount = processor_.core.instructions();
     return KUMO_STATUS_OK;
   });
 }
 
 KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
   return onSimulationThread([&] {
-    cycleCount = processor.core.cycles();
+    cycleCount = processor_.core.cycles();
     return KUMO_STATUS_OK;
   });
 }
 
-uint64_t ProcessorView::KUMOGetPC() { return processor.core.pc; }
+uint64_t ProcessorView::KUMOGetPC() { return processor_.core.pc; }
 
 KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filename) {
   try {
-    processor.loadProgram(filename);
+    processor_.loadProgram(filename);
     return KUMO_STATUS_OK;
   } catch (const std::runtime_error& error) {
     return fail(KUMO_STATUS_GeneralError, error.what());
@@ -215,12 +215,12 @@ void ProcessorView::onBreakpointsChanged() {
                       (request.triggerType & KUMO_BPT_TRIGGER_ON_READ) != 0,
                       (request.triggerType & ~KUMO_BPT_TRIGGER_ON_READ) != 0});
   }
-  processor.core.setBreakpoints(std::move(code), std::move(data));
+  processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
 
 /// Who continues at a breakpoint has seen it; only the very first instruction is news.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
-  if (mode == KUMO_EXECMODE_Run && processor.core.instructions() > 0) processor.core.passBreakpoint();
+  if (mode == KUMO_EXECMODE_Run && processor_.core.instructions() > 0) processor_.core.passBreakpoint();
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {
@@ -233,10 +233,10 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     const bool matches = request.enabled && request.type == (isCode ? KUMO_BPT_PROGRAM : KUMO_BPT_MEMORY) &&
                          first <= lastHit && last >= hit.address;
     if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
-    if (hits[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
+    if (hits_[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);
     if (!request.continueExecution) {
-      processor.cancelStep();
+      processor_.cancelStep();
       pause();
     }
     if (request.temporary) KUMOBptClear(breakpoint.bptNumber);
@@ -254,7 +254,7 @@ KUMODisassemblerStatus ProcessorView::Disassembler::GetDisassembly(KUMODisassemb
     uint32_t word = 0;
     uint32_t read = 0;
     KUMOFullAddress_t from{.location = nextAddr};
-    view.KUMOMemRead(from, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
+    view_.KUMOMemRead(from, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
     const uint32_t length = decode(word).length;
     if (read < length) return i ? KUMO_DISASSEMBLER_STATUS_OK : KUMO_DISASSEMBLER_STATUS_ILLEGAL_ADDRESS;
     char opcode[12];
@@ -269,7 +269,7 @@ KUMODisassemblerStatus ProcessorView::Disassembler::GetInstructionType(const KUM
                                                                        uint32_t& type) {
   uint32_t word = 0;
   uint32_t read = 0;
-  view.KUMOMemRead({.location = address}, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
+  view_.KUMOMemRead({.location = address}, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
   if (read < 2) return KUMO_DISASSEMBLER_STATUS_ILLEGAL_ADDRESS;
   const Instruction instruction = decode(word);
   const bool jumps = instruction.operation == Operation::jal || instruction.operation == Operation::jalr;

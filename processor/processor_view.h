@@ -1,3 +1,5 @@
+// What debuggers see of the processor: registers, memory as the core sees it and as the bus does,
+// breakpoints, steps and a disassembler.
 #pragma once
 
 #include <map>
@@ -10,8 +12,6 @@ namespace pexim {
 
 class Processor;
 
-/// What debuggers see of the processor: registers, memory as the core sees it and as the bus does,
-/// breakpoints, steps and a disassembler.
 class ProcessorView final : public kt::ComponentKUMO {
  public:
   explicit ProcessorView(Processor& processor);
@@ -31,12 +31,12 @@ class ProcessorView final : public kt::ComponentKUMO {
   Status KUMOGetCycleCount(uint64_t& cycleCount, bool systemCycles) override;
   using KUMOBase::KUMOGetPC;
   uint64_t KUMOGetPC() override;
-  eslapi::KUMODisassembler* KUMOGetDisassembler() override { return &disassembler; }
+  eslapi::KUMODisassembler* KUMOGetDisassembler() override { return &disassembler_; }
 
  private:
   class Disassembler final : public eslapi::KUMODisassembler {
    public:
-    explicit Disassembler(ProcessorView& view) : view(view) {}
+    explicit Disassembler(ProcessorView& view) : view_(view) {}
     uint32_t GetType() override { return 1; }
     uint32_t GetModeCount() override { return 1; }
     void GetModeNames(eslapi::KUMODisassemblerCB* callback) override { callback->ReceiveModeName(0, "RV32"); }
@@ -57,7 +57,7 @@ class ProcessorView final : public kt::ComponentKUMO {
                                                       uint32_t& type) override;
 
    private:
-    ProcessorView& view;
+    ProcessorView& view_;
   };
 
   void addRegisters();
@@ -67,9 +67,9 @@ class ProcessorView final : public kt::ComponentKUMO {
   void onModeChange(eslapi::KUMOExecModeNumber_t mode) override;
   Status step(uint64_t count, bool cycles);
 
-  Processor& processor;
-  Disassembler disassembler{*this};
-  std::map<uint32_t, uint32_t> hits;  // of breakpoints that ignore the first ones, by id
+  Processor& processor_;
+  Disassembler disassembler_{*this};
+  std::map<uint32_t, uint32_t> hits_;  // of breakpoints that ignore the first ones, by id
 };
 
 }  // namespace pexim

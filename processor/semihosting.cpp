@@ -33,28 +33,28 @@ enum Operation : uint32_t {
 enum Handle : uint32_t { InputHandle = 1, OutputHandle, ErrorHandle, FeaturesHandle };
 
 // What a program reads to learn that exit codes and the error stream are served.
-constexpr std::string_view featuresName = ":semihosting-features", features = "SHFB\x03";
+constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = "SHFB\x03";
 
-constexpr uint32_t failed = ~0u;
-constexpr uint32_t applicationExit = 0x20026;
-constexpr uint32_t longestText = 1 << 20;
+constexpr uint32_t kFailed = ~0u;
+constexpr uint32_t kApplicationExit = 0x20026;
+constexpr uint32_t kLongestText = 1 << 20;
 
 }  // namespace
 
-void Semihosting::call() { core.x[10] = serve(core.x[10], core.x[11]); }
+void Semihosting::call() { core_.x[10] = serve(core_.x[10], core_.x[11]); }
 
 uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
   const auto argument = [&](int index) { return word(parameter + 4 * index); };
   switch (operation) {
     case Open:
-      return open(bytes(argument(0), std::min(argument(2), longestText)), argument(1));
+      return open(bytes(argument(0), std::min(argument(2), kLongestText)), argument(1));
     case Close:
       return argument(0) >= InputHandle && argument(0) <= FeaturesHandle ? 0 : fail(EBADF);
     case WriteCharacter:
-      host.write(Host::Output, bytes(parameter, 1));
+      host_.write(Host::Output, bytes(parameter, 1));
       return 0;
     case WriteText:
-      host.write(Host::Output, text(parameter, longestText));
+      host_.write(Host::Output, text(parameter, kLongestText));
       return 0;
     case Write:
       return write(argument(0), argument(1), argument(2));
@@ -62,47 +62,47 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
       return read(argument(0), argument(1), argument(2));
     case ReadCharacter: {
       char character = 0;
-      return host.read({&character, 1}) ? static_cast<uint8_t>(character) : failed;
+      return host_.read({&character, 1}) ? static_cast<uint8_t>(character) : kFailed;
     }
     case IsError:
       return static_cast<int32_t>(argument(0)) < 0;
     case IsTerminal:
       return argument(0) >= InputHandle && argument(0) <= ErrorHandle;
     case Seek:
-      if (argument(0) != FeaturesHandle || argument(1) > features.size()) return fail(EINVAL);
-      featuresRead = argument(1);
+      if (argument(0) != FeaturesHandle || argument(1) > kFeatures.size()) return fail(EINVAL);
+      featuresRead_ = argument(1);
       return 0;
     case FileLength:
-      return argument(0) == FeaturesHandle ? features.size() : 0;
+      return argument(0) == FeaturesHandle ? kFeatures.size() : 0;
     case Clock:
-      return core.cycles() * 100 / clockFrequency;
+      return core_.cycles() * 100 / clockFrequency;
     case Time:
-      return core.cycles() / clockFrequency;  // of the simulation, so that every run is the same
+      return core_.cycles() / clockFrequency;  // of the simulation, so that every run is the same
     case LastError:
-      return error;
+      return error_;
     case GetCommandLine: {
       const uint32_t buffer = argument(0), size = argument(1);
       if (commandLine.size() >= size) return fail(E2BIG);
-      core.writeMemory(buffer, std::as_bytes(std::span(commandLine.c_str(), commandLine.size() + 1)));
+      core_.writeMemory(buffer, std::as_bytes(std::span(commandLine.c_str(), commandLine.size() + 1)));
       const uint32_t length = commandLine.size();
-      core.writeMemory(parameter + 4, std::as_bytes(std::span(&length, 1)));
+      core_.writeMemory(parameter + 4, std::as_bytes(std::span(&length, 1)));
       return 0;
     }
     case HeapInfo: {  // zeros: the program itself knows where its heap and stack are
       const uint32_t block[4] = {};
-      core.writeMemory(argument(0), std::as_bytes(std::span(block)));
+      core_.writeMemory(argument(0), std::as_bytes(std::span(block)));
       return 0;
     }
     case Exit:
-      host.exit(parameter == applicationExit ? 0 : 1, "The program ended");
+      host_.exit(parameter == kApplicationExit ? 0 : 1, "The program ended");
       return 0;
     case ExitExtended:
-      host.exit(argument(0) == applicationExit ? argument(1) : 1,
-                argument(0) == applicationExit ? "The program ended" : "The program was aborted");
+      host_.exit(argument(0) == kApplicationExit ? argument(1) : 1,
+                 argument(0) == kApplicationExit ? "The program ended" : "The program was aborted");
       return 0;
     case Elapsed: {
-      const uint64_t elapsed = core.cycles();
-      core.writeMemory(parameter, std::as_bytes(std::span(&elapsed, 1)));
+      const uint64_t elapsed = core_.cycles();
+      core_.writeMemory(parameter, std::as_bytes(std::span(&elapsed, 1)));
       return 0;
     }
     case TickFrequency:
@@ -114,49 +114,49 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
 
 uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
   if (name == ":tt") return mode < 4 ? InputHandle : mode < 8 ? OutputHandle : ErrorHandle;
-  if (name != featuresName) return fail(ENOENT);
-  featuresRead = 0;
+  if (name != kFeaturesName) return fail(ENOENT);
+  featuresRead_ = 0;
   return FeaturesHandle;
 }
 
 /// Returns how much was not written.
 uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
   if (handle != OutputHandle && handle != ErrorHandle) return fail(EBADF), size;
-  const uint32_t count = std::min(size, longestText);
-  host.write(handle == ErrorHandle ? Host::Error : Host::Output, bytes(address, count));
+  const uint32_t count = std::min(size, kLongestText);
+  host_.write(handle == ErrorHandle ? Host::Error : Host::Output, bytes(address, count));
   return size - count;
 }
 
 /// Returns how much was not read.
 uint32_t Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
-  std::string text(std::min(size, longestText), '\0');
+  std::string text(std::min(size, kLongestText), '\0');
   if (handle == InputHandle) {
-    text.resize(host.read(text));
+    text.resize(host_.read(text));
   } else if (handle == FeaturesHandle) {
-    text = features.substr(featuresRead, text.size());
-    featuresRead += text.size();
+    text = kFeatures.substr(featuresRead_, text.size());
+    featuresRead_ += text.size();
   } else {
     return fail(EBADF), size;
   }
-  core.writeMemory(address, std::as_bytes(std::span(text)));
+  core_.writeMemory(address, std::as_bytes(std::span(text)));
   return size - text.size();
 }
 
 uint32_t Semihosting::fail(uint32_t reason) {
-  error = reason;
-  return failed;
+  error_ = reason;
+  return kFailed;
 }
 
 uint32_t Semihosting::word(uint32_t address) {
   uint32_t value = 0;
-  core.readMemory(address, std::as_writable_bytes(std::span(&value, 1)));
+  core_.readMemory(address, std::as_writable_bytes(std::span(&value, 1)));
   return value;
 }
 
 std::string Semihosting::text(uint32_t address, uint32_t longest) {
   std::string text;
   for (char character; text.size() < longest; text += character) {
-    if (!core.readMemory(address + text.size(), std::as_writable_bytes(std::span(&character, 1))) ||
+    if (!core_.readMemory(address + text.size(), std::as_writable_bytes(std::span(&character, 1))) ||
         !character)
       break;
   }
@@ -165,7 +165,7 @@ std::string Semihosting::text(uint32_t address, uint32_t longest) {
 
 std::string Semihosting::bytes(uint32_t address, uint32_t size) {
   std::string text(size, '\0');
-  core.readMemory(address, std::as_writable_bytes(std::span(text)));
+  core_.readMemory(address, std::as_writable_bytes(std::span(text)));
   return text;
 }
 

@@ -1,3 +1,5 @@
+// The calls by which a program uses its host's console, clock and command line, and ends with an exit code.
+// Files of the host are out of its reach.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +23,9 @@ class Host {
   ~Host() = default;
 };
 
-/// The calls by which a program uses its host's console, clock and command line, and ends with an exit code.
-/// Files of the host are out of its reach.
 class Semihosting {
  public:
-  Semihosting(Core& core, Host& host) : core(core), host(host) {}
+  Semihosting(Core& core, Host& host) : core_(core), host_(host) {}
 
   /// Serves the call whose number and parameter stand in a0 and a1.
   void call();
@@ -44,10 +44,10 @@ class Semihosting {
   std::string text(uint32_t address, uint32_t longest);
   std::string bytes(uint32_t address, uint32_t size);
 
-  Core& core;
-  Host& host;
-  uint32_t error = 0;
-  uint32_t featuresRead = 0;
+  Core& core_;
+  Host& host_;
+  uint32_t error_ = 0;
+  uint32_t featuresRead_ = 0;
 };
 
 }  // namespace pexim

@@ -1,3 +1,4 @@
+// A core with nothing around it but a console and one page of memory at 0x60000000, to run programs on.
 #pragma once
 
 #include <cstring>
@@ -10,10 +11,9 @@
 
 namespace pexim {
 
-/// A core with nothing around it but a console and one page of memory at 0x60000000, to run programs on.
 class TestMachine : private Surroundings, private Host {
  public:
-  static constexpr uint32_t outside = 0x60000000;
+  static constexpr uint32_t kOutside = 0x60000000;
 
   void load(const std::string& path) {
     const Program program = readElf(path);
@@ -52,8 +52,8 @@ class TestMachine : private Surroundings, private Host {
  private:
   Outcome transfer(Access& access) override {
     ++accesses;
-    if (!present || access.address - outside >= sizeof memory) return Outcome::Fault;
-    std::byte* const host = memory + (access.address - outside);
+    if (!present || access.address - kOutside >= sizeof memory) return Outcome::Fault;
+    std::byte* const host = memory + (access.address - kOutside);
     if (access.kind == Access::Kind::Write)
       std::memcpy(host, &access.data, access.size);
     else
@@ -61,9 +61,9 @@ class TestMachine : private Surroundings, private Host {
     return Outcome::Done;
   }
   Window window(const Access&) override {
-    return {outside, outside + sizeof memory - 1, direct ? memory : nullptr, true, true};
+    return {kOutside, kOutside + sizeof memory - 1, direct ? memory : nullptr, true, true};
   }
-  void semihostingCall() override { semihosting.call(); }
+  void semihostingCall() override { semihosting_.call(); }
 
   void write(Stream, std::string_view text) override { output += text; }
   size_t read(std::span<char>) override { return 0; }
@@ -72,7 +72,7 @@ class TestMachine : private Surroundings, private Host {
     core.stop();
   }
 
-  Semihosting semihosting{core, *this};
+  Semihosting semihosting_{core, *this};
 };
 
 }  // namespace pexim
