@@ -62,6 +62,8 @@ ClockDivider::~ClockDivider() {
 }
 
 void ClockDivider::onBuilt() {
+  trace.registerEventSource(rateEvent_);
+  trace.registerEventSource(frequencyEvent_);
   clk_in.setClock.addBinding([this](v1_scheduler::FrequencySource* source) { output_.setParent(source); });
   offerClock(clk_out, output_, scheduler_);
   clk_out.getClock.addBinding(this, &ClockDivider::getOutput);

@@ -4,7 +4,6 @@
 
 #include "clocks/frequency.h"
 #include "components/scheduler_access.h"
-#include "trace/component_trace.h"
 
 namespace kt {
 

@@ -73,6 +73,23 @@ TEST_F(Clocks, RatesFollowTheirSourceDownTheChain) {
   EXPECT_EQ(alone.getSourcePath(), "<unconnected>/alone");
 }
 
+TEST_F(Clocks, ADividerTellsItsFrequencyToWhoeverBeginsToListen) {
+  auto& divider = static_cast<ClockDivider&>(*board.findChild("slow"));
+  EventSourceBase* source = divider.trace.sourceByName("frequency");
+  ASSERT_TRUE(source);
+  std::vector<uint64_t> heard;  // input, output, valid
+  KTEventClass& all = source->eventClassFor(0xF);
+  const auto listen = [](void* user, const KTEventClass& event, const uint8_t* record) {
+    for (size_t i : {1, 2, 3})
+      static_cast<std::vector<uint64_t>*>(user)->push_back(event.fieldValue(i, record).number);
+  };
+  all.registerCallback(listen, &heard);
+  EXPECT_EQ(heard, (std::vector<uint64_t>{25'000'000, 25'000, 1}));
+  board.rate.set(2500, 1);
+  EXPECT_EQ(heard, (std::vector<uint64_t>{25'000'000, 25'000, 1, 2500, 2, 1})) << "2.5 Hz, truncated";
+  all.unregisterCallback(listen, &heard);
+}
+
 TEST_F(Clocks, AnObserverMayLeaveWhileItIsTold) {
   struct Leaver : v1_scheduler::FrequencyObserver {
     void notifyFrequencyChanged(v1_scheduler::FrequencySource& source) override {
