@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
-#include <iterator>
 #include <stdexcept>
 
 namespace pexim {
@@ -22,7 +21,9 @@ class Image {
  public:
   explicit Image(const std::string& path) : path_(path) {
     std::ifstream file(path, std::ios::binary);
-    bytes_.assign(std::istreambuf_iterator<char>(file), {});
+    char piece[1 << 16];
+    while (file.read(piece, sizeof piece), file.gcount() > 0)
+      bytes_.insert(bytes_.end(), piece, piece + file.gcount());
     if (!file.is_open() || file.bad()) fail("can't be read");
   }
 

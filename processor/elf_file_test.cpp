@@ -1,0 +1,73 @@
+#include "elf_file.h"
+
+#include <elf.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <random>
+
+namespace pexim {
+namespace {
+
+struct ElfFile : testing::Test {
+  ElfFile() {
+    std::ifstream file("processor/programs/O2/mixture.elf", std::ios::binary);
+    image.assign(std::istreambuf_iterator<char>(file), {});
+  }
+  template <class Record>
+  Record& at(size_t offset) {
+    return *reinterpret_cast<Record*>(image.data() + offset);
+  }
+  Elf32_Phdr& segment(int index) {
+    return at<Elf32_Phdr>(at<Elf32_Ehdr>(0).e_phoff + sizeof(Elf32_Phdr) * index);
+  }
+
+  /// The complaint about the image as it is now, without the file's name.
+  std::string complaint() {
+    const std::string path = testing::TempDir() + "changed.elf";
+    std::ofstream(path, std::ios::binary).write(image.data(), static_cast<std::streamsize>(image.size()));
+    try {
+      readElf(path);
+      return "";
+    } catch (const std::runtime_error& error) {
+      const std::string text = error.what(), start = "'" + path + "' ";
+      return text.starts_with(start) ? text.substr(start.size()) : text;
+    }
+  }
+  std::string image;
+};
+
+TEST_F(ElfFile, NamesTheFaultOfABadFile) {
+  ASSERT_EQ(complaint(), "");
+  const std::string good = image;
+  image.resize(5000);
+  EXPECT_EQ(complaint(), "is truncated");
+  image = "#!/bin/sh\n";
+  EXPECT_EQ(complaint(), "is no ELF file");
+  image = good;
+  at<Elf32_Ehdr>(0).e_machine = EM_ARM;
+  EXPECT_NE(complaint().find("is not for this processor"), std::string::npos);
+  image = good;
+  std::vector<int> loaded;
+  for (int i = 0; i < at<Elf32_Ehdr>(0).e_phnum; ++i)
+    if (segment(i).p_type == PT_LOAD && segment(i).p_filesz) loaded.push_back(i);
+  ASSERT_GE(loaded.size(), 2u);
+  segment(loaded[1]).p_paddr = segment(loaded[0]).p_paddr + 4;
+  EXPECT_EQ(complaint(), "has segments that overlap at 0x10000004");
+  EXPECT_THROW(readElf("/no/such/file"), std::runtime_error);
+}
+
+TEST_F(ElfFile, SurvivesEveryKindOfDamage) {
+  std::mt19937 random(1);
+  const std::string good = image;
+  for (int round = 0; round < 300; ++round) {
+    image = good;
+    for (int i = 0; i < 3; ++i) image[random() % 300] = static_cast<char>(random());
+    complaint();
+  }
+}
+
+}  // namespace
+}  // namespace pexim
