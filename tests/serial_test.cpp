@@ -38,7 +38,7 @@ std::string talkTo(const char* program, Talk talk) {
 }
 
 TEST(SerialPort, aPersonTypesAndReads) {
-  const std::string greeting = "Hello from the board. Type something, and it comes back.\r\n";
+  const std::string greeting = "Hello from the board. What its serial port hears comes back.\r\n";
   EXPECT_EQ(talkTo("firmware/demo.elf",
                    [&](kt::SocketTestClient& terminal) {
                      std::string seen = terminal.receive(greeting.size());
