@@ -1,14 +1,26 @@
-// Greets on the first serial port, then echoes what is typed there.
+// Greets on the first serial port, then echoes what is typed there. In between the processor sleeps.
 
 #include "board.h"
 
+static const int receiveLine = 32;  // the first serial port's interrupt for received characters
+
 int main(void) {
   const uint32_t uart = UART(0);
-  UART_CONTROL(uart) = UART_ENABLE;
+  UART_CONTROL(uart) = UART_ENABLE | UART_RECEIVE_INTERRUPT;
   uart_print(uart, "Hello from the board. What its serial port hears comes back.\r\n");
+
+  // An interrupt wakes the processor. There is no handler for it, so it stays masked in mstatus.
+  enable_interrupt(receiveLine);
+  SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   while (1) {
-    const char character = uart_get(uart);
-    uart_put(uart, character);
-    if (character == '\r') uart_put(uart, '\n');
+    wait_for_interrupt();
+    const uint32_t source = INTERRUPT_CLAIM;
+    UART_INTERRUPT(uart) = 2;
+    while (UART_STATE(uart) & 2) {
+      const char character = uart_get(uart);
+      uart_put(uart, character);
+      if (character == '\r') uart_put(uart, '\n');
+    }
+    INTERRUPT_CLAIM = source;
   }
 }
