@@ -25,6 +25,7 @@ class SocketTestClient {
   }
 
   bool isConnected() const { return connected_; }
+  int descriptor() const { return socket_.get(); }
   bool send(std::string_view bytes) {
     return ::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL) ==
            static_cast<ssize_t>(bytes.size());

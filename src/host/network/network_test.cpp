@@ -243,10 +243,11 @@ struct Connection {
   uint16_t window = 8192;
   std::string received = {};
   uint8_t flags = 0;  // of the last segment
+  uint16_t urgent = 0;
 
   void send(uint8_t flags, std::string_view data = {}) {
     PacketBuffer segment;
-    segment.u16(ownPort).u16(port).u32(sequence).u32(next).u8(0x50).u8(flags).u16(window).u32(0);
+    segment.u16(ownPort).u16(port).u32(sequence).u32(next).u8(0x50).u8(flags).u16(window).u16(0).u16(urgent);
     segment.append(bytesOf(data));
     segment.setU16(16, IPv4::checksum(kTarget, remote, Protocol::TCP, segment));
     network.sendPacket(remote, Protocol::TCP, segment);
@@ -264,6 +265,8 @@ struct Connection {
     acknowledged = cursor.u32();
     const size_t header = 4 * (cursor.u8() >> 4);
     flags = cursor.u8();
+    cursor.u32();
+    urgent = cursor.u16();
     if (flags & Segment::RST) return true;
     const Bytes data = Bytes(packet.payload).subspan(header);
     if (flags & Segment::SYN) next = start + 1;
@@ -383,6 +386,17 @@ TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
   ASSERT_TRUE(connection.receive());
   connection.send(Segment::ACK | Segment::PSH, "welcome");
   EXPECT_EQ(client.receive(7), "welcome");
+  connection.urgent = 2;
+  connection.send(Segment::ACK | Segment::PSH | Segment::URG, "a!b");
+  EXPECT_EQ(client.receive(1), "a");
+  char urgent = 0;
+  EXPECT_EQ(recv(client.descriptor(), &urgent, 1, MSG_OOB), 1);
+  EXPECT_EQ(urgent, '!');
+  EXPECT_EQ(client.receive(1), "b");
+  ::send(client.descriptor(), "stop!", 5, MSG_OOB);
+  while (connection.received != "stop!") ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.flags & Segment::URG, Segment::URG);
+  EXPECT_EQ(connection.urgent, 1);
   connection.send(Segment::RST);
   EXPECT_EQ(client.receiveAll(), "");
   direct = nullptr;
@@ -462,8 +476,13 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
   ASSERT_EQ(size, 14 + 11);
   EXPECT_EQ(std::string(frame + 14, 11), "to the host");
   std::strcpy(frame + 14, "to the target");
-  ::send(tap.wire.get(), frame, 14 + 13, 0);
-  EXPECT_TRUE(textOf(nextFrame()).ends_with("to the target"));
+  std::vector<uint8_t> received;
+  for (int i = 0; i < 100 && received.empty();
+       ++i) {  // the host takes a moment to see that the device is in use
+    ::send(tap.wire.get(), frame, 14 + 13, 0);
+    received = nextFrame(std::chrono::milliseconds(50));
+  }
+  EXPECT_TRUE(textOf(received).ends_with("to the target"));
   direct = nullptr;
 }
 

@@ -76,6 +76,8 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
   const size_t header = 4 * (cursor.u8() >> 4);
   segment.flags = cursor.u8();
   segment.window = cursor.u16();
+  cursor.u16();
+  segment.urgent = cursor.u16();
   if (header < kHeader || header > bytes.size()) return;
   if (IPv4::checksum(source, destination, Protocol::TCP, bytes) != 0) return;
   try {
@@ -133,7 +135,7 @@ void TCP::output(const ConnectionKey& key, const Segment& segment) {
   const bool hasOptions = segment.flags & Segment::SYN;
   bytes.u16(key.remotePort).u16(key.targetPort).u32(segment.sequence).u32(segment.acknowledgement);
   bytes.u8(hasOptions ? 0x70 : 0x50).u8(segment.flags).u16(static_cast<uint16_t>(segment.window));
-  bytes.u16(0).u16(0);
+  bytes.u16(0).u16(segment.urgent);
   if (hasOptions) bytes.u16(0x0204).u16(segment.longest).u16(0x0303).u8(segment.windowShift).u8(0);
   bytes.append(segment.data);
   bytes.setU16(16, IPv4::checksum(key.remote, key.target, Protocol::TCP, bytes));

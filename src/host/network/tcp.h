@@ -32,6 +32,7 @@ struct Segment {
   uint32_t sequence = 0;
   uint32_t acknowledgement = 0;
   uint32_t window = 0;  // as it stands in the segment
+  uint16_t urgent = 0;  // with URG: where urgent data end, from the sequence number on
   Bytes data = {};
   // From the options of a SYN.
   uint16_t longest = 536;

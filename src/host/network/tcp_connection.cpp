@@ -85,6 +85,7 @@ void TCP::Connection::takeAcknowledgement(const Segment& segment) {
     const size_t bytes = std::min(count, toTarget_.size());
     if (count > bytes) endAcknowledged_ = true;
     toTarget_.erase(0, bytes);
+    urgentToTarget_ -= std::min(urgentToTarget_, bytes);
     sequence_ += static_cast<uint32_t>(count);
     sent_ -= std::min(sent_, count);
     mostSent_ -= count;
@@ -93,7 +94,11 @@ void TCP::Connection::takeAcknowledgement(const Segment& segment) {
     if (mostSent_ > 0) start(Retransmission, kFirstRetransmission);
   }
   window_ = uint32_t{segment.window} << (segment.flags & Segment::SYN ? 0 : windowShift_);
-  if (window_ > 0) stop(Probe);
+  if (window_ > 0) {
+    stop(Probe);
+  } else {
+    retransmissions_ = 0;  // a target that has no room is alive
+  }
 }
 
 void TCP::Connection::takeData(const Segment& segment) {
@@ -110,6 +115,11 @@ void TCP::Connection::takeData(const Segment& segment) {
   }
   const Bytes fresh = segment.data.subspan(known);
   const Bytes taken = fresh.first(std::min(fresh.size(), windowSize()));
+  if (segment.flags & Segment::URG) {
+    const uint32_t unsent = nextSequence_ - static_cast<uint32_t>(toHost_.size());
+    const uint32_t urgent = first + segment.urgent - unsent;
+    if (urgent <= toHost_.size() + taken.size()) urgentToHost_ = urgent;
+  }
   toHost_.append(taken.begin(), taken.end());
   nextSequence_ += static_cast<uint32_t>(taken.size());
   if (isEnd && taken.size() == fresh.size()) {
@@ -171,10 +181,13 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
   const int shift = windowShiftFor(options().sendBuffer);
   const size_t window = flags & Segment::SYN ? std::min<size_t>(windowSize(), 0xFFFF) : windowSize() >> shift;
   if (hasSynced_) flags |= Segment::ACK;
+  const size_t urgent = size > 0 && offset < urgentToTarget_ ? urgentToTarget_ - offset : 0;
+  if (urgent) flags |= Segment::URG;
   tcp_.output(key_, {.flags = flags,
                      .sequence = static_cast<uint32_t>(sequence_ + offset),
                      .acknowledgement = nextSequence_,
                      .window = static_cast<uint32_t>(window),
+                     .urgent = static_cast<uint16_t>(std::min<size_t>(urgent, 0xFFFF)),
                      .data = Bytes(reinterpret_cast<const uint8_t*>(toTarget_.data()), toTarget_.size())
                                  .subspan(std::min(offset, toTarget_.size()), size),
                      .longest = kLongestSegment,
@@ -224,10 +237,13 @@ void TCP::Connection::receiveFromHost(bool everything) {
   do {
     const size_t room = options().receiveBuffer - std::min(options().receiveBuffer, toTarget_.size());
     const size_t size = everything ? sizeof block : std::min(sizeof block, room);
+    const bool isUrgent =
+        sockatmark(descriptor()) == 1;  // the next byte; a read never goes beyond such a place
     const ssize_t count = recv(descriptor(), block, size, 0);
     if (count < 0 && isTemporary(errno)) return;
     if (count < 0) return refuse();
     if (count == 0) hostEnded_ = true;
+    if (isUrgent && count > 0) urgentToTarget_ = toTarget_.size() + 1;
     toTarget_.append(block, count);
   } while (everything && !hostEnded_);
 }
@@ -235,10 +251,14 @@ void TCP::Connection::receiveFromHost(bool everything) {
 void TCP::Connection::sendToHost() {
   if (!isConnected_ || descriptor() < 0) return;
   stop(Forwarding);
-  const ssize_t count =
-      toHost_.empty() ? 0 : send(descriptor(), toHost_.data(), toHost_.size(), MSG_NOSIGNAL);
+  const bool isUrgent = urgentToHost_ > 0;
+  const size_t size = isUrgent ? std::min(urgentToHost_, toHost_.size()) : toHost_.size();
+  ssize_t count =
+      size ? send(descriptor(), toHost_.data(), size, MSG_NOSIGNAL | (isUrgent ? MSG_OOB : 0)) : 0;
   if (count < 0 && !isTemporary(errno)) return refuse();
-  toHost_.erase(0, std::max<ssize_t>(count, 0));
+  count = std::max<ssize_t>(count, 0);
+  toHost_.erase(0, count);
+  urgentToHost_ -= std::min<size_t>(urgentToHost_, count);
   hostBlocks_ = !toHost_.empty();
   if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target may go on
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {

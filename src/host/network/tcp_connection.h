@@ -68,6 +68,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool isEstablished_ = false;  // the target's side
 
   std::string toHost_;
+  size_t urgentToHost_ = 0;     // as far as data at its start are urgent
   bool hasSynced_ = false;      // the target's first sequence number is known
   uint32_t firstSequence_ = 0;  // of the target
   uint32_t nextSequence_ = 0;   // that we expect
@@ -78,13 +79,14 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool endForwarded_ = false;
   bool hostBlocks_ = false;  // the socket has refused data
 
-  std::string toTarget_;     // what the target hasn't confirmed
-  uint32_t sequence_;        // of its first byte
-  size_t sent_ = 0;          // of it; the end of the stream counts as a byte more
-  size_t mostSent_ = 0;      // before a retransmission began
-  uint32_t window_ = 0;      // what the target takes
-  uint8_t windowShift_ = 0;  // of the target's windows
-  uint16_t longest_ = 536;   // data in a segment to the target
+  std::string toTarget_;       // what the target hasn't confirmed
+  size_t urgentToTarget_ = 0;  // as far as data at its start are urgent
+  uint32_t sequence_;          // of its first byte
+  size_t sent_ = 0;            // of it; the end of the stream counts as a byte more
+  size_t mostSent_ = 0;        // before a retransmission began
+  uint32_t window_ = 0;        // what the target takes
+  uint8_t windowShift_ = 0;    // of the target's windows
+  uint16_t longest_ = 536;     // data in a segment to the target
   bool hostEnded_ = false;
   bool endAcknowledged_ = false;
 

@@ -15,6 +15,7 @@ namespace smsc {
 class MMU {
  public:
   static constexpr uint8_t kNoPacket = 0x80;
+  static constexpr size_t kLongestFrame = 2041;
 
   explicit MMU(uint32_t size);
   void reset();

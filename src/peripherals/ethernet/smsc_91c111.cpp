@@ -1,5 +1,7 @@
 #include "peripherals/ethernet/smsc_91c111.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -48,6 +50,9 @@ constexpr uint8_t kBankMark = 0x33;  // the upper byte of the bank register, by 
 constexpr uint16_t kTransmitEnable = 1 << 0;   // TCR
 constexpr uint16_t kTransmitLoop = 1 << 13;    // TCR
 constexpr uint8_t kSoftReset = 1 << 7;         // RCR, upper byte
+constexpr uint16_t kReceiveEnable = 1 << 8;    // RCR
+constexpr uint16_t kAllMulticasts = 1 << 2;    // RCR
+constexpr uint16_t kPromiscuous = 1 << 1;      // RCR
 constexpr uint16_t kAutoRelease = 1 << 11;     // CONTROL
 constexpr uint16_t kPointerReceive = 1 << 15;  // POINTER
 constexpr uint16_t kAutoIncrement = 1 << 14;   // POINTER
@@ -166,7 +171,29 @@ void SMSC_91C111::onBuilt() {
   }
 }
 
-void SMSC_91C111::onInterconnect() { usesHostBridge_ = enabled; }
+void SMSC_91C111::onInterconnect() {
+  const char* choice = std::getenv("QUARNEL_SMSC_INTERFACE");
+  const std::string text = choice ? choice : enabled ? "vep" : "none";
+  const size_t colon = text.find(':');
+  const std::string name = text.substr(0, colon);
+  usesHostBridge_ = name == "vep";
+  if (name == "pipe") {
+    connectPipe(colon == text.npos ? "" : text.substr(colon + 1));
+  } else if (name != "vep" && name != "none") {
+    printMessage(kt::MessageLevel::Warning,
+                 "%s: QUARNEL_SMSC_INTERFACE is '%s', not vep, pipe or none; there is no network\n",
+                 relativeInstancePath().c_str(), text.c_str());
+  }
+}
+
+void SMSC_91C111::connectPipe(const std::string& specification) {
+  const auto server = smsc::PktPipe::parse(specification);
+  if (server) pipe_ = smsc::PktPipe::connect(*server, [this] { packetReceived_.raise(); });
+  if (pipe_) return;
+  printMessage(kt::MessageLevel::Warning, "%s: Unable to open packet pipe on '%s': %s; there is no network\n",
+               relativeInstancePath().c_str(), specification.c_str(),
+               server ? std::strerror(errno) : "the port isn't between 1024 and 65535");
+}
 
 void SMSC_91C111::onReset(int) {
   softReset();
@@ -183,6 +210,7 @@ void SMSC_91C111::onReset(int) {
   intr.drive(false);
   if (usesHostBridge_ && !state.getValue.isUnbound()) startHostBridge();
   std::ranges::copy(macAddress_, &registers_[IA0_1]);
+  configurePipe();
 }
 
 /// The bridge takes the number of a setting and then its value, or is asked for it.
@@ -299,7 +327,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
     case RCR + 1:
       registers_[RCR + 1] = value;
       if (value & ~before & kSoftReset) softReset();
-      return;
+      return configurePipe();
     case CONTROL:
       registers_[CONTROL] = value & ~3;  // orders to a configuration memory that the board doesn't have
       return;
@@ -323,6 +351,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
       return updateLoopback();
     default:
       registers_[place] = value;
+      if (place == RCR || (place >= MT0_1 && place < MGMT)) configurePipe();
   }
 }
 
@@ -365,10 +394,10 @@ void SMSC_91C111::execute(uint8_t command) {
       return;
     case Remove:
       memory_->received.pop();
-      return;
+      return receiveFromPipe();
     case RemoveAndRelease:
       if (!memory_->received.empty()) memory_->release(memory_->received.pop());
-      return;
+      return receiveFromPipe();
     case Release:
       return memory_->release(packet);
     case Enqueue:
@@ -413,14 +442,29 @@ void SMSC_91C111::transmitWaiting() {
 }
 
 void SMSC_91C111::send(std::span<const uint8_t> bytes) {
-  if (loopback_) return receive(bytes);
   kt::EthernetFrame frame{bytes};
-  if (usesHostBridge_) eth.sendToSlave(&frame);
+  if (loopback_) {
+    receive(bytes);
+  } else if (pipe_) {
+    pipe_->send(bytes);
+  } else if (usesHostBridge_) {
+    eth.sendToSlave(&frame);
+  }
 }
 
-void SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
-  if (memory_->receive(frame, status)) dump("Recv Packet", frame);
+bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
+  if (!memory_->receive(frame, status)) return false;
+  dump("Recv Packet", frame);
   updateInterrupt();
+  return true;
+}
+
+/// What finds no room waits until software has released something.
+void SMSC_91C111::receiveFromPipe() {
+  if (!pipe_) return;
+  pipe_->receive([this](const smsc::PktPipe::Frame& frame) {
+    return receive(frame.bytes, frame.status) || frame.bytes.size() > smsc::MMU::kLongestFrame;
+  });
 }
 
 void SMSC_91C111::softReset() {
@@ -430,4 +474,18 @@ void SMSC_91C111::softReset() {
   updateLoopback();
 }
 
-void SMSC_91C111::updateLoopback() { loopback_ = (half(TCR) & kTransmitLoop) || phy_.loopback(); }
+void SMSC_91C111::updateLoopback() {
+  loopback_ = (half(TCR) & kTransmitLoop) || phy_.loopback();
+  configurePipe();
+}
+
+void SMSC_91C111::configurePipe() {
+  if (!pipe_) return;
+  const uint16_t control = half(RCR);
+  smsc::PktPipe::Setup setup{.promiscuous = (control & kPromiscuous) != 0,
+                             .receives = (control & kReceiveEnable) && !loopback_,
+                             .allMulticasts = (control & kAllMulticasts) != 0,
+                             .station = macAddress_};
+  std::copy_n(&registers_[MT0_1], setup.multicastTable.size(), setup.multicastTable.begin());
+  pipe_->configure(setup);
+}

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -10,8 +11,10 @@
 #include "bus/ports.h"
 #include "components/component_type.h"
 #include "framework/protocols.h"
+#include "framework/tasks.h"
 #include "peripherals/ethernet/mac_address.h"
 #include "peripherals/ethernet/mmu.h"
+#include "peripherals/ethernet/packet_pipe.h"
 #include "peripherals/ethernet/phy.h"
 
 /// Software reaches its registers through a window of 16 bytes that shows one of four banks, the packet
@@ -28,6 +31,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void onBuilt() override;
   void onInterconnect() override;
   void onReset(int level) override;
+  void onDisconnect() override { pipe_.reset(); }
+  void connectPipe(const std::string& specification);
   void startHostBridge();
 
   // Registers. A byte has its place in its bank, and 16 places for each bank before.
@@ -53,9 +58,12 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void transmit(uint8_t packet);
   void transmitWaiting();
   void send(std::span<const uint8_t> frame);
-  void receive(std::span<const uint8_t> frame, uint16_t status = 0);
+  /// False when there is no room for the frame.
+  bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
+  void receiveFromPipe();
   void softReset();
   void updateLoopback();
+  void configurePipe();
 
   bool enabled = false;
   std::string mac_address;
@@ -74,7 +82,10 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   std::optional<smsc::MMU> memory_;
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
+  // At most one of the two leads to the host.
   bool usesHostBridge_ = false;
+  kt::AsyncSignal packetReceived_{[this] { receiveFromPipe(); }};
+  std::unique_ptr<smsc::PktPipe> pipe_;
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;
 };

@@ -1,7 +1,10 @@
 #include "peripherals/ethernet/smsc_91c111.h"
 
+#include <cstdlib>
+#include <mutex>
 #include <numeric>
 #include <random>
+#include <thread>
 
 #include "components/debug_view.h"
 #include "peripherals/device_bench.h"
@@ -256,6 +259,77 @@ TEST(SMSC_91C111, DebuggersSeeEveryBankAndChangeNothing) {
   EXPECT_EQ(values["DATA"], 0x6261u);
   EXPECT_EQ(values["BANK"], 0x3302u);
   EXPECT_EQ(ethernet.read8(Data), 'a');
+}
+
+/// A packet server for one client.
+struct PacketServer {
+  kt::SocketLoop loop{"server"};
+  std::shared_ptr<kt::SocketConnection> client;  // the loop's own
+  std::string heard;                             // guarded by the mutex
+  std::mutex mutex;
+  uint16_t port = loop.listen(20000, 30000, kt::SocketLoop::Reach::ThisHost, [this](auto connection) {
+    client = connection;
+    client->onData = [this] {
+      const std::lock_guard lock(mutex);
+      heard += std::exchange(client->input, {});
+    };
+  });
+
+  void send(const std::string& message) {
+    loop.post([this, message] {
+      for (const char byte : message) client->send(std::string(1, byte));
+    });
+  }
+  /// Waits until so much has come, and takes it.
+  std::string hear(size_t size) {
+    for (int i = 0; i < 5000; ++i) {
+      {
+        const std::lock_guard lock(mutex);
+        if (heard.size() >= size) return std::exchange(heard, heard.substr(size)).substr(0, size);
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return "nothing";
+  }
+};
+
+TEST(SMSC_91C111, SpeaksToAPacketServer) {
+  PacketServer server;
+  setenv("QUARNEL_SMSC_INTERFACE", ("pipe:" + std::to_string(server.port)).c_str(), 1);
+  EthernetBench ethernet;
+  unsetenv("QUARNEL_SMSC_INTERFACE");
+  const auto setup = [](char receives) {
+    return std::string("S\1\34\0\1\0\0\0\34\0\0\0\0", 13) + receives + std::string(9, '\0') +
+           "\2\4\6\x08\x0A\x0C" + std::string(3, '\0');
+  };
+  EXPECT_EQ(server.hear(32), setup(0));
+  ethernet.write16(ReceiveControl, 0x0100);
+  EXPECT_EQ(server.hear(32), setup(1));
+
+  ethernet.write16(TransmitControl, 1);
+  ethernet.select(2);
+  ethernet.writePacket({'h', 'e', 'l', 'l', 'o'});
+  ethernet.write16(Command, Enqueue);
+  EXPECT_EQ(server.hear(11), std::string("S\3\7\0\0\0hello", 11));
+
+  server.send(std::string("S\3\6\0\0\0lost", 10) + std::string("S\2\0\0", 4) + std::string("S\5\1\0?", 5) +
+              std::string("S\3\6\0\0\4kept", 10));
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(
+      [&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; }, patience));
+  EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
+}
+
+TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
+  for (const auto& [choice, problem] :
+       {std::pair("pipe:1023", "the port isn't between 1024 and 65535"),
+        std::pair("pipe:127.0.0.1:1024", "Connection refused"), std::pair("pope", "not vep, pipe or none")}) {
+    setenv("QUARNEL_SMSC_INTERFACE", choice, 1);
+    testing::internal::CaptureStdout();
+    EthernetBench ethernet;
+    EXPECT_NE(testing::internal::GetCapturedStdout().find(problem), std::string::npos) << choice;
+    unsetenv("QUARNEL_SMSC_INTERFACE");
+  }
 }
 
 TEST(SMSC_91C111, SurvivesAnySoftware) {

@@ -1,0 +1,136 @@
+#include "peripherals/ethernet/packet_pipe.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+namespace smsc {
+
+namespace {
+
+constexpr char kMagic = 'S';
+constexpr size_t kHeader = 4, kLongestMessage = 2048;
+constexpr size_t kMostWaiting = 127;  // frames that the target hasn't taken
+
+}  // namespace
+
+std::optional<PktPipe::Server> PktPipe::parse(const std::string& specification) {
+  Server server;
+  const size_t colon = specification.find(':');
+  if (colon != specification.npos && colon > 0) server.host = specification.substr(0, colon);
+  const std::string port = specification.substr(colon == specification.npos ? 0 : colon + 1);
+  if (port.empty()) return server;
+  const unsigned long number = std::strtoul(port.c_str(), nullptr, 10);
+  if (number < 1024 || number > 65535) return {};
+  server.port = static_cast<uint16_t>(number);
+  return server;
+}
+
+std::unique_ptr<PktPipe> PktPipe::connect(const Server& server, std::function<void()> arrived) {
+  const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  if (getaddrinfo(server.host.c_str(), std::to_string(server.port).c_str(), &wanted, &found)) {
+    errno = EHOSTUNREACH;
+    return nullptr;
+  }
+  const std::unique_ptr<addrinfo, void (*)(addrinfo*)> all(found, freeaddrinfo);
+  kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  if (::connect(socket.get(), found->ai_addr, found->ai_addrlen)) return nullptr;
+  const int on = 1;
+  setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  fcntl(socket.get(), F_SETFL, O_NONBLOCK);
+  return std::unique_ptr<PktPipe>(new PktPipe(std::move(socket), std::move(arrived)));
+}
+
+PktPipe::PktPipe(kt::FileDescriptor socket, std::function<void()> arrived) : arrived_(std::move(arrived)) {
+  connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
+  connection_->onData = [this] { readMessages(); };
+  connection_->onClosed = [] { std::puts("Connection Closed."); };
+  loop_.post([this] { loop_.add(connection_); });
+}
+
+void PktPipe::configure(const Setup& setup) {
+  if (setup == setup_) return;
+  if (setup.receives != setup_.receives) {
+    const std::lock_guard lock(mutex_);
+    received_.clear();
+  }
+  setup_ = setup;
+  std::vector<uint8_t> record{
+      1, 0, 0, 0, 28, 0, 0, 0, setup.promiscuous, setup.receives, setup.allMulticasts};
+  record.insert(record.end(), setup.multicastTable.begin(), setup.multicastTable.end());
+  record.insert(record.end(), setup.station.begin(), setup.station.end());
+  record.resize(28);
+  send(ClientSetup, record);
+}
+
+void PktPipe::send(std::span<const uint8_t> frame) {
+  std::vector<uint8_t> payload(2);  // no status
+  payload.insert(payload.end(), frame.begin(), frame.end());
+  send(Data, payload);
+}
+
+void PktPipe::send(Type type, std::span<const uint8_t> payload) {
+  std::string message{kMagic, static_cast<char>(type), static_cast<char>(payload.size()),
+                      static_cast<char>(payload.size() >> 8)};
+  message.append(payload.begin(), payload.end());
+  connection_->send(std::move(message));
+}
+
+void PktPipe::receive(const std::function<bool(const Frame&)>& take) {
+  std::unique_lock lock(mutex_);
+  while (!received_.empty()) {
+    Frame frame = std::move(received_.front());
+    received_.pop_front();
+    lock.unlock();
+    const bool isTaken = take(frame);
+    lock.lock();
+    if (isTaken) continue;
+    received_.push_front(std::move(frame));
+    return;
+  }
+}
+
+void PktPipe::readMessages() {
+  while (readMessage()) {
+  }
+}
+
+/// False when there is no whole message.
+bool PktPipe::readMessage() {
+  std::string& input = connection_->input;
+  const auto byteAt = [&input](size_t at) { return static_cast<uint8_t>(input[at]); };
+  if (input.size() < kHeader) return false;
+  const size_t size = kHeader + (byteAt(2) | byteAt(3) << 8);
+  const bool isWrong = input[0] != kMagic;
+  if (isWrong) {
+    std::puts("Invalid message received. Aborting connection.");
+  } else if (size > kLongestMessage) {
+    std::printf("Message too long at %zu. Only space for %zu\n", size, kLongestMessage);
+  }
+  if (isWrong || size > kLongestMessage || byteAt(1) == Close) {
+    input.clear();
+    connection_->close();
+    return false;
+  }
+  if (input.size() < size) return false;
+
+  if (byteAt(1) == ServerWelcome) isWelcome_ = true;
+  if (byteAt(1) == Data && isWelcome_ && size > kHeader + 2) {
+    Frame frame{static_cast<uint16_t>(byteAt(4) | byteAt(5) << 8), {input.begin() + 6, input.begin() + size}};
+    const std::lock_guard lock(mutex_);
+    if (received_.size() < kMostWaiting) received_.push_back(std::move(frame));
+  }
+  const bool hasFrame = byteAt(1) == Data;
+  input.erase(0, size);
+  if (hasFrame) arrived_();
+  return true;
+}
+
+}  // namespace smsc

@@ -1,0 +1,69 @@
+// Brings the Ethernet controller's frames to a packet server, another program that speaks a protocol of its
+// own over TCP.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "framework/file_descriptor.h"
+#include "framework/socket_loop.h"
+#include "peripherals/ethernet/mac_address.h"
+
+namespace smsc {
+
+class PktPipe {
+ public:
+  /// What the server shall deliver.
+  struct Setup {
+    bool promiscuous = false;  // every frame, not just those for the station and multicasts
+    bool receives = true;
+    bool allMulticasts = false;
+    std::array<uint8_t, 8> multicastTable{};
+    MacAddress station{};
+    bool operator==(const Setup&) const = default;
+  };
+  struct Frame {
+    uint16_t status;
+    std::vector<uint8_t> bytes;
+  };
+  struct Server {
+    std::string host = "127.0.0.1";
+    uint16_t port = 4152;
+  };
+
+  /// Reads "host:port", of which both parts can be missing; nothing when it isn't a port from 1024 on.
+  static std::optional<Server> parse(const std::string& specification);
+  /// Null when the server can't be reached; errno tells why. `arrived` may be called on any thread.
+  static std::unique_ptr<PktPipe> connect(const Server& server, std::function<void()> arrived);
+
+  void configure(const Setup& setup);
+  void send(std::span<const uint8_t> frame);
+  /// The first frame that `take` accepts leaves, then the next one, until there is none or one is refused.
+  void receive(const std::function<bool(const Frame&)>& take);
+
+ private:
+  enum Type : uint8_t { ClientSetup = 1, ServerWelcome = 2, Data = 3, Close = 4 };
+
+  PktPipe(kt::FileDescriptor socket, std::function<void()> arrived);
+  void send(Type type, std::span<const uint8_t> payload);
+  void readMessages();
+  bool readMessage();
+
+  const std::function<void()> arrived_;
+  Setup setup_;
+  std::mutex mutex_;
+  std::deque<Frame> received_;
+  bool isWelcome_ = false;  // the loop's own
+  std::shared_ptr<kt::SocketConnection> connection_;
+  kt::SocketLoop loop_{"packet pipe"};  // last: its thread uses all the others
+};
+
+}  // namespace smsc
