@@ -9,57 +9,57 @@
 namespace sorel {
 
 // The errors that functions report, in the order of their numbers from 0xE100 up.
-#define SOREL_FUNCTION_ERRORS(X)                                                                                  \
-  X(E_unknown_instance_id)                                                                                        \
-  X(E_unknown_resource_id)                                                                                        \
-  X(E_data_size_error)                                                                                            \
-  X(E_unknown_memory_space_id)                                                                                    \
-  X(E_unknown_event_source)                                                                                       \
-  X(E_unknown_event_field)                                                                                        \
-  X(E_unknown_event_stream_id)                                                                                    \
-  X(E_unknown_disassembly_mode)                                                                                   \
-  X(E_unknown_callback_instance_id)                                                                               \
-  X(E_syncEc_mode_not_supported) X(E_counter_mode_not_supported) X(E_unknown_file_descriptor) X(                  \
-      E_invalid_context) X(E_unknown_sync_level) X(E_invalid_instName) X(E_instance_already_registered)           \
-      X(E_function_not_supported_by_instance) X(E_unsupported_argument_name) X(                                   \
-          E_unsupported_argument_value) X(E_address_out_of_range) X(E_unknown_resource_group)                     \
-          X(E_unknown_event_source_id) X(E_io_error) X(E_unknown_image_format) X(E_image_format_error) X(         \
-              E_error_opening_file) X(E_missing_mandatory_argument) X(E_not_supported_for_event_source)           \
-              X(E_not_a_counter) X(E_unaligned_access) X(E_unsupported_attribute_name) X(                         \
-                  E_unsupported_attribute_value) X(E_unsupported_attribute_combination)                           \
-                  X(E_unsupported_breakpoint_type) X(E_unsupported_argument_combination) X(                       \
-                      E_invalid_rwMode) X(E_unknown_breakpoint_id) X(E_unsupported_translation)                   \
-                      X(E_unit_not_supported) X(E_unknown_function_name) X(E_writing_init_time_parameter) X(      \
-                          E_not_connected) X(E_index_out_of_range) X(E_unknown_table_id)                          \
-                          X(E_argument_type_mismatch) X(E_not_supported_while_instance_is_blocked) X(             \
-                              E_unsupported_mode) X(E_unknown_instance_name) X(E_connection_refused)              \
-                              X(E_timeout) X(E_unknown_hostname) X(E_socket_error) X(E_thread_error) X(           \
-                                  E_not_compatible) X(E_already_connected)                                        \
-                                  X(E_error_reading_write_only_resource) X(                                       \
-                                      E_error_writing_read_only_resource) X(E_error_reading_resource)             \
-                                      X(E_error_writing_resource) X(E_not_implemented) X(                         \
-                                          E_operation_interrupted) X(E_error_setting_breakpoint)                  \
-                                          X(E_error_deleting_breakpoint) X(E_error_creating_event_stream) X(      \
-                                              E_error_enabling_event_stream)                                      \
-                                              X(E_error_disabling_event_stream) X(E_error_memory_abort) X(        \
-                                                  E_approximation) X(E_value_not_available)                       \
-                                                  X(E_current_thread_does_not_have_a_message_queue) X(            \
-                                                      E_server_already_running) X(E_server_not_running)           \
-                                                      X(E_error_loading_dso) X(E_invalid_plugin) X(               \
-                                                          E_plugin_already_loaded)                                \
-                                                          X(E_error_writing_read_only_cell) X(                    \
-                                                              E_invalid_breakpoint_condition)                     \
-                                                              X(E_full_reset_not_supported) X(                    \
-                                                                  E_simulation_running)                           \
-                                                                  X(E_function_already_registered) X(             \
-                                                                      E_event_source_already_registered)          \
-                                                                      X(E_error_saving_checkpoint) X(             \
-                                                                          E_error_restoring_checkpoint)           \
-                                                                          X(E_unsupported_option_name) X(         \
-                                                                              E_unsupported_option_value)         \
-                                                                              X(E_unsupported_option_combination) \
-                                                                                  X(E_stepping_blocked) X(        \
-                                                                                      E_unknown_resource_name)
+#define SOREL_FUNCTION_ERRORS(X)                                                                                \
+  X(E_unknown_instance_id)                                                                                      \
+  X(E_unknown_resource_id)                                                                                      \
+  X(E_data_size_error)                                                                                          \
+  X(E_unknown_memory_space_id)                                                                                  \
+  X(E_unknown_event_source)                                                                                     \
+  X(E_unknown_event_field)                                                                                      \
+  X(E_unknown_event_stream_id)                                                                                  \
+  X(E_unknown_disassembly_mode)                                                                                 \
+  X(E_unknown_callback_instance_id)                                                                             \
+  X(E_syncEc_mode_not_supported)                                                                                \
+  X(E_counter_mode_not_supported) X(E_unknown_file_descriptor) X(E_invalid_context) X(E_unknown_sync_level) X(  \
+      E_invalid_instName) X(E_instance_already_registered) X(E_function_not_supported_by_instance)              \
+      X(E_unsupported_argument_name) X(E_unsupported_argument_value) X(E_address_out_of_range) X(               \
+          E_unknown_resource_group) X(E_unknown_event_source_id) X(E_io_error) X(E_unknown_image_format)        \
+          X(E_image_format_error) X(E_error_opening_file) X(E_missing_mandatory_argument) X(                    \
+              E_not_supported_for_event_source) X(E_not_a_counter) X(E_unaligned_access)                        \
+              X(E_unsupported_attribute_name) X(E_unsupported_attribute_value) X(                               \
+                  E_unsupported_attribute_combination) X(E_unsupported_breakpoint_type)                         \
+                  X(E_unsupported_argument_combination) X(E_invalid_rwMode) X(E_unknown_breakpoint_id) X(       \
+                      E_unsupported_translation) X(E_unit_not_supported) X(E_unknown_function_name)             \
+                      X(E_writing_init_time_parameter) X(E_not_connected) X(E_index_out_of_range) X(            \
+                          E_unknown_table_id) X(E_argument_type_mismatch)                                       \
+                          X(E_not_supported_while_instance_is_blocked) X(E_unsupported_mode) X(                 \
+                              E_unknown_instance_name) X(E_connection_refused) X(E_timeout)                     \
+                              X(E_unknown_hostname) X(E_socket_error) X(E_thread_error) X(E_not_compatible) X(  \
+                                  E_already_connected) X(E_error_reading_write_only_resource)                   \
+                                  X(E_error_writing_read_only_resource) X(E_error_reading_resource) X(          \
+                                      E_error_writing_resource) X(E_not_implemented)                            \
+                                      X(E_operation_interrupted) X(E_error_setting_breakpoint) X(               \
+                                          E_error_deleting_breakpoint) X(E_error_creating_event_stream)         \
+                                          X(E_error_enabling_event_stream) X(                                   \
+                                              E_error_disabling_event_stream) X(E_error_memory_abort)           \
+                                              X(E_approximation) X(E_value_not_available) X(                    \
+                                                  E_current_thread_does_not_have_a_message_queue)               \
+                                                  X(E_server_already_running) X(E_server_not_running) X(        \
+                                                      E_error_loading_dso) X(E_invalid_plugin)                  \
+                                                      X(E_plugin_already_loaded) X(                             \
+                                                          E_error_writing_read_only_cell)                       \
+                                                          X(E_invalid_breakpoint_condition) X(                  \
+                                                              E_full_reset_not_supported)                       \
+                                                              X(E_simulation_running) X(                        \
+                                                                  E_function_already_registered)                \
+                                                                  X(E_event_source_already_registered) X(       \
+                                                                      E_error_saving_checkpoint)                \
+                                                                      X(E_error_restoring_checkpoint) X(        \
+                                                                          E_unsupported_option_name)            \
+                                                                          X(E_unsupported_option_value) X(      \
+                                                                              E_unsupported_option_combination) \
+                                                                              X(E_stepping_blocked)             \
+                                                                                  X(E_unknown_resource_name)
 
 #define SOREL_OTHER_ERRORS(X)        \
   X(E_ok, 0)                         \
