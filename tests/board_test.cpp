@@ -3,6 +3,8 @@
 
 #include "bus/masters/transaction_generator.h"
 #include "components/manual_scheduler.h"
+#include "host/visualisation/gui_poll.h"
+#include "host/visualisation/test_display.h"
 #include "peripherals/placeholders.h"
 #include "platform/top.h"
 
@@ -246,6 +248,84 @@ TEST_F(BoardTest, ASoftwareResetRestartsTheBoardOnceAndTellsItsCause) {
   uint32_t syndrome = 0;
   EXPECT_TRUE(main.generator->read32(kSystemControl + 0x100, syndrome));
   EXPECT_EQ(syndrome, 1u | 1u << 5);
+}
+
+struct WindowTest : TestDisplay, BoardTest {
+  void update() { port<GUIPollCallback>("zep_kalu2_board.kalu2_visualisation.gui_callback").gui_callback(); }
+  /// What the window shows after the next two updates: one draws, one takes it to the window.
+  uint32_t look(int x, int y) {
+    update();
+    update();
+    return pixel(x, y);
+  }
+  uint32_t read(uint64_t address) {
+    uint32_t value = 0;
+    EXPECT_TRUE(main.generator->read32(address, value));
+    return value;
+  }
+
+  Master main{*this, "zep_kalu2_board.tqbus"};
+};
+
+TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
+  EXPECT_EQ(startUp, "");
+  const auto writes = [this](uint64_t address, uint32_t value) {
+    EXPECT_TRUE(main.generator->write32(address, value));
+  };
+  const uint32_t off = look(254, 34 + 2);
+  writes(0x40300004, 0x81);  // LEDs of the board's controller
+  EXPECT_NE(look(254, 36), off);
+  EXPECT_NE(look(254 + 7 * 15, 36), off);
+  EXPECT_EQ(look(254 + 6 * 15, 36), off);
+  EXPECT_EQ(look(104, 26), off);
+  writes(0x40302000, 1);  // user LEDs
+  EXPECT_NE(look(104, 26), off);
+
+  writes(0x41100000 + 4 * (3 + 2 * 512), 0xF82);  // the fourth pixel of the third row
+  EXPECT_EQ(look(64 + 3, 378 + 2), 0xF08020u);
+  for (const char character : std::string("\n|")) writes(0x41000000, character);
+  EXPECT_EQ(look(80 + 3, 79 + 10 + 4), 0xC0C0C0u);
+
+  auto& display = port<kt::ValueState_64>("zep_kalu2_board.kalu2_visualisation.LCD");
+  display.setValue(uint64_t{319} << 32 | 239 << 16 | 0x07E0);
+  EXPECT_EQ(look(160 + 319, 517 + 10 + 239), 0x00FC00u);
+}
+
+TEST_F(WindowTest, TheUserReachesTheTarget) {
+  constexpr uint64_t kButtons = 0x40302008, kSwitches = 0x4030000C;
+  const auto click = [this](int x, int y) {
+    mouseButton(true, x, y);
+    mouseButton(false, x, y);
+    update();
+  };
+  click(55, 25);
+  EXPECT_EQ(read(kButtons), 1u) << "a short click lasts until the next update";
+  update();
+  EXPECT_EQ(read(kButtons), 0u);
+  key(SDL_SCANCODE_1, true);
+  update();
+  update();
+  EXPECT_EQ(read(kButtons), 2u);
+
+  click(150 + 9 * 3, 33);
+  EXPECT_EQ(read(kSwitches), 0x10u);
+  click(150 + 9 * 3, 42);
+  EXPECT_EQ(read(kSwitches), 0u);
+
+  const auto touch = [this](const char* name) {
+    return port<kt::ValueState>(std::string("zep_kalu2_board.kalu2_visualisation.") + name).getValue();
+  };
+  mouseButton(true, 160 + 100, 517 + 20);
+  update();
+  EXPECT_EQ(touch("TouchPenDown"), 1u);
+  EXPECT_EQ(touch("TouchX"), 3740u - 1100u);
+  EXPECT_EQ(touch("TouchY"), 600u);
+
+  bool ended = false;
+  platform->control.quit.addBinding([&ended] { ended = true; });
+  closeWindow();
+  update();
+  EXPECT_TRUE(ended);
 }
 
 }  // namespace

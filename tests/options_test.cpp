@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "host/visualisation/test_display.h"
 #include "runtime/program_runner.h"
 
 namespace {
@@ -73,6 +74,14 @@ TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
     EXPECT_TRUE(has(result, complaint)) << complaint << " is missing in:\n" << result.output;
     EXPECT_EQ(result.status, 3);
   }
+}
+
+TEST_F(Options, AWindowChangesNothingInARun) {
+  const TestDisplay display;
+  const auto result = run({hello});
+  EXPECT_EQ(result.status, 3);
+  EXPECT_TRUE(has(result, "Hello, world")) << result.output;
+  EXPECT_EQ(result.errors, "");
 }
 
 TEST_F(Options, TheRegisterListingIsConsistent) {

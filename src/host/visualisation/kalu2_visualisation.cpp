@@ -12,6 +12,13 @@ namespace {
 constexpr uint32_t kTicks = 5;  // of the 50 Hz clock
 constexpr milliseconds kPeriod{100};
 
+/// A switch block is wired the other way round than it is read.
+uint8_t reverseBits(uint8_t bits) {
+  uint8_t reversed = 0;
+  for (int i = 0; i < 8; ++i) reversed |= (bits >> i & 1) << (7 - i);
+  return reversed;
+}
+
 tq::Tx_Result accept(auto transaction) { return transaction.record->finish(tq::Tx_Result::OK); }
 
 }  // namespace
@@ -22,22 +29,30 @@ const kt::ComponentType& KALU2_Visualisation::type() {
       .name = "KALU2_Visualisation",
       .description = "Display window for KALU2 using Visualisation library.",
       .parameters = {{"rate_limit-enable", &Self::rateLimitEnable, true, "Rate limit simulation."},
-                     {"disable-visualisation", &Self::disableVisualisation, false, "Enable/disable visualisation"},
-                     {"window_title", &Self::window_title, "CLCD %cpu%", "Window title (%cpu% is replaced by cpu_name)"},
+                     {"disable-visualisation", &Self::disableVisualisation, false,
+                      "Enable/disable visualisation"},
+                     {"window_title", &Self::window_title, "CLCD %cpu%",
+                      "Window title (%cpu% is replaced by cpu_name)"},
                      {"cpu_name", &Self::cpu_name, "", "CPU name displayed in window title"}},
-      .ports = {kt::ownPort<kt::ClockSignal>("clock_50Hz"),
+      .ports = {{"gui_callback", &Self::gui_callback},
+                {"clock_50Hz", &Self::clock_50Hz},
                 {"LEDS", &Self::LEDS},
                 {"DIP_switches", &Self::DIP_switches},
                 {"VGA_RAM", &Self::VGA_RAM},
                 {"FPGA_user_Buttons", &Self::FPGA_user_Buttons},
                 {"FPGA_LED", &Self::FPGA_LED},
                 {"LCD", &Self::LCD},
-                kt::ownPort<kt::InstructionCount>("ticks"),
+                {"ticks", &Self::ticks},
                 {"TouchX", &Self::TouchX},
                 {"TouchY", &Self::TouchY},
                 {"TouchPenDown", &Self::TouchPenDown}},
-      .children = {{"timer", kt::ClockTimer::type()}},
-      .wires = {{"clock_50Hz", "timer.clk_in"},
+      .children = {{"idler",
+                    GUIPoll::type(),
+                    {{"has_gui", [](const Self& self) { return self.wantsWindow(); }}}},
+                   {"timer", kt::ClockTimer::type()}},
+      .wires = {{"idler.gui_callback", "gui_callback"},
+                {"gui_callback", &Self::updateWindow},
+                {"clock_50Hz", "timer.clk_in"},
                 {&Self::timer, "timer.timer_control"},
                 {"timer.timer_callback", &Self::limitRate}},
       .make = kt::make<Self>};
@@ -45,14 +60,27 @@ const kt::ComponentType& KALU2_Visualisation::type() {
 }
 
 void KALU2_Visualisation::onBuilt() {
-  LEDS.setValue.addBinding([this](uint32_t value) { leds_ = value & 0xFF; });
-  LEDS.getValue.addBinding([this] { return leds_; });
-  for (auto* input : {&DIP_switches, &FPGA_user_Buttons, &TouchX, &TouchY, &TouchPenDown}) {
-    input->getValue.addBinding([] { return 0u; });
-  }
+  state_.limitsRate = rateLimitEnable;
+  LEDS.setValue.addBinding([this](uint32_t value) { state_.leds = value; });
+  LEDS.getValue.addBinding([this] { return uint32_t{state_.leds}; });
+  FPGA_LED.setValue.addBinding([this](uint32_t value) { state_.userLeds = value & 3; });
+  DIP_switches.getValue.addBinding([this] { return uint32_t{reverseBits(state_.switches)}; });
+  FPGA_user_Buttons.getValue.addBinding(
+      [this] { return uint32_t{state_.pressed} & (PanelState::Button0 | PanelState::Button1); });
+  TouchX.getValue.addBinding([this] { return state_.touchX; });
+  TouchY.getValue.addBinding([this] { return state_.touchY; });
+  TouchPenDown.getValue.addBinding([this] { return uint32_t{(state_.pressed & PanelState::Pen) != 0}; });
+  LCD.setValue.addBinding([this](uint64_t pixel) { drawDisplay(pixel); });
   LCD.getValue.addBinding([] { return uint64_t{0}; });
+  VGA_RAM.write.addBinding([this](tq::WriteTransaction transaction) { return writeVGA(transaction); });
+  VGA_RAM.debugWrite.addBinding(accept<tq::WriteTransaction>);
   for (auto* access : {&VGA_RAM.read, &VGA_RAM.debugRead}) access->addBinding(accept<tq::ReadTransaction>);
-  for (auto* access : {&VGA_RAM.write, &VGA_RAM.debugWrite}) access->addBinding(accept<tq::WriteTransaction>);
+}
+
+void KALU2_Visualisation::onInit() {
+  if (!wantsWindow()) return;
+  auto window = createVisualisation(cpu_name, window_title);
+  if (window->isAvailable()) panel_ = std::make_unique<FrontPanel>(state_, std::move(window));
 }
 
 void KALU2_Visualisation::onReset(int) {
@@ -60,13 +88,52 @@ void KALU2_Visualisation::onReset(int) {
   timer.set(kTicks);
 }
 
+// ---- The window
+
+void KALU2_Visualisation::updateWindow() {
+  if (!panel_) return;
+  panel_->refresh(ticks.getValue(), milliseconds(clock_50Hz.currentTicks() * 20));
+  if (!panel_->handleEvents()) quit();
+}
+
+/// A pixel of the display: x, y and the colour, with 16 bits for each.
+void KALU2_Visualisation::drawDisplay(uint64_t pixel) {
+  const int x = pixel >> 32 & 0xFFFF, y = pixel >> 16 & 0xFFFF, colour = pixel & 0xFFFF;
+  if (x >= FrontPanel::kDisplayWidth || y >= FrontPanel::kDisplayHeight) {
+    printMessage(kt::MessageLevel::Warning, "OUT OF RANGE - LCD write x:%d y:%d data:%x", x, y, colour);
+  } else if (panel_) {
+    panel_->setDisplayPixel(
+        x, y, Visualisation::mapColour(colour >> 8 & 0xF8, colour >> 3 & 0xFC, (colour & 0x1F) << 3));
+  }
+}
+
+/// The lower part of the memory is a console that takes characters; the upper one holds an image of 512 x 128
+/// pixels with 12 bits of colour.
+tq::Tx_Result KALU2_Visualisation::writeVGA(tq::WriteTransaction transaction) {
+  const uint64_t address = transaction.address, data = transaction.writtenData();
+  if (!panel_) return accept(transaction);
+  if (address <= 0xFFFF) {
+    if (const char character = static_cast<char>(data)) panel_->print(character);
+  } else if (address >= 0x100000 && address <= 0x1FFFFF) {
+    panel_->setImagePixel(address >> 2 & 0x1FF, address >> 11 & 0x7F,
+                          Visualisation::mapColour(data >> 4 & 0xF0, data & 0xF0, data << 4 & 0xF0));
+  }
+  return accept(transaction);
+}
+
+// ---- Real time
+
 uint32_t KALU2_Visualisation::limitRate() {
   const Clock::time_point now = Clock::now();
   const auto passed = std::chrono::duration_cast<milliseconds>(now - lastCall_);
   lastCall_ = now;
-  if (!rateLimitEnable) return kTicks;
+  if (!state_.limitsRate) {
+    ahead_ = milliseconds(0);
+    return kTicks;
+  }
   // A long halt of the host isn't caught up in full.
-  ahead_ = std::clamp(ahead_ - std::min(passed, milliseconds(1000)) + kPeriod, milliseconds(-1000), milliseconds(500));
+  ahead_ = std::clamp(ahead_ - std::min(passed, milliseconds(1000)) + kPeriod, milliseconds(-1000),
+                      milliseconds(500));
   // Clients are served meanwhile.
   if (ahead_ > milliseconds(0)) kt::TaskQueue::instance().serveUntil([] { return false; }, now + ahead_);
   return kTicks;

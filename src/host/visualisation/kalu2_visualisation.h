@@ -1,14 +1,17 @@
-// The board's front panel: LEDs, switches, buttons, display and touch screen, as the devices see them. It also keeps
-// the simulation from running faster than real time.
+// The board's front panel: LEDs, switches, buttons, display and touch screen, as the devices see them. It
+// also keeps the simulation from running faster than real time.
 #pragma once
 
 #include <chrono>
+#include <memory>
 
 #include "bus/ports.h"
 #include "components/component_type.h"
 #include "framework/protocols.h"
+#include "host/visualisation/front_panel.h"
+#include "host/visualisation/gui_poll.h"
 
-/// There is no window yet: what the target shows is kept, and nobody presses a button.
+/// Without a display everything works the same, but nothing is drawn and nobody presses a button.
 class KALU2_Visualisation final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -18,7 +21,14 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
   using Clock = std::chrono::steady_clock;
 
   void onBuilt() override;
+  void onInit() override;
   void onReset(int level) override;
+  void onTerminate() override { panel_.reset(); }
+
+  bool wantsWindow() const { return !disableVisualisation && Visualisation::hasDisplay(); }
+  void updateWindow();
+  void drawDisplay(uint64_t pixel);
+  tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   uint32_t limitRate();
 
   bool rateLimitEnable;
@@ -26,13 +36,17 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
   std::string window_title;
   std::string cpu_name;
 
+  GUIPollCallback gui_callback;
+  kt::ClockSignal clock_50Hz;
   kt::ValueState LEDS, DIP_switches, FPGA_user_Buttons, TouchX, TouchY, TouchPenDown;
   kt::Value FPGA_LED;
   kt::ValueState_64 LCD;
   tq::Device VGA_RAM;
+  kt::InstructionCount ticks;
   kt::TimerControl timer;
 
-  uint32_t leds_ = 0;
+  PanelState state_;
+  std::unique_ptr<FrontPanel> panel_;  // null while there is no window
   Clock::time_point lastCall_;
   std::chrono::milliseconds ahead_{0};  // of real time; negative after the host was too slow
 };

@@ -1,0 +1,67 @@
+// The picture of the board: LEDs, switches, buttons and counters, a text console with an image below it, and
+// the display with its touch screen.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+
+#include "host/visualisation/visualisation.h"
+
+/// What the target shows and what the user has set. It exists without a window, too.
+struct PanelState {
+  enum Press : uint8_t { Button0 = 1, Button1 = 2, Pen = 4 };
+
+  uint8_t leds = 0;
+  uint8_t userLeds = 0;
+  uint8_t switches = 0;
+  uint8_t pressed = 0;
+  uint32_t touchX = 0, touchY = 0;
+  bool limitsRate = true;
+};
+
+class FrontPanel {
+ public:
+  static constexpr int kDisplayWidth = 320, kDisplayHeight = 260;
+
+  FrontPanel(PanelState& state, std::unique_ptr<Visualisation> window);
+
+  // What the target draws.
+  void setDisplayPixel(int x, int y, uint32_t colour);
+  void setImagePixel(int x, int y, uint32_t colour);
+  void print(char character);
+
+  /// Shows the state, and counters for a target that has come so far.
+  void refresh(uint64_t instructions, std::chrono::milliseconds simulatedTime);
+  /// Brings what the user did into the state. False when the window was closed.
+  bool handleEvents();
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  void press(const VisEvent& event);
+  void point(const VisEvent& event);
+  void label(int x, int y, int width, std::string_view text);
+  void drawSwitches();
+  void drawConsole();
+  void measure(uint64_t instructions, std::chrono::milliseconds simulatedTime);
+
+  PanelState& state_;
+  const std::unique_ptr<Visualisation> window_;
+  const std::unique_ptr<VisRenderRegion> panel_, display_;
+  const std::unique_ptr<VisPushButtonRegion> buttons_[2];
+  const VisBitmap ledOn_, ledOff_;
+  uint8_t released_ = 0;  // since the last call of `handleEvents`
+
+  std::deque<std::string> console_{1};
+  bool consoleChanged_ = true;
+
+  bool showsRates_ = false;  // in place of totals
+  Clock::time_point measured_ = Clock::now();
+  uint64_t lastInstructions_ = 0;
+  std::chrono::milliseconds lastSimulated_{0}, runTime_{0};
+  uint64_t instructionsPerSecond_ = 0;
+  double performanceIndex_ = 0;  // simulated time by real time
+};

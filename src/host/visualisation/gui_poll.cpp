@@ -1,0 +1,39 @@
+#include "host/visualisation/gui_poll.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+
+const kt::ComponentType& GUIPoll::type() {
+  using T = GUIPoll;
+  static const kt::ComponentType type{
+      .name = "GUIPoll",
+      .description = "Wrought Tool component that encapsulates GUI polling support.",
+      .kind = "Target",
+      .parameters = {{"delay_ms", &T::delay_ms, 50, {0, 0xFFFFFFFF}, "Milliseconds between two updates"},
+                     {"has_gui", &T::has_gui, true, "Whether there is anything to update"}},
+      .ports = {{"gui_callback", &T::gui_callback}},
+      .make = kt::make<T>};
+  return type;
+}
+
+void GUIPoll::onInit() {
+  if (has_gui) thread_ = std::jthread([this](std::stop_token stop) { pollLoop(stop); });
+}
+
+void GUIPoll::pollLoop(std::stop_token stop) {
+  const std::chrono::milliseconds delay(std::max(delay_ms, 1u));
+  std::mutex mutex;
+  std::condition_variable_any never;
+  std::unique_lock lock(mutex);
+  while (!stop.stop_requested()) {
+    if (!pending_.exchange(true)) updateCallback_.raise();
+    never.wait_for(lock, stop, delay, [] { return false; });
+  }
+}
+
+void GUIPoll::onUpdate() {
+  pending_ = false;
+  gui_callback.gui_callback();
+}

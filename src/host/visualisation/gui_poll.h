@@ -1,0 +1,37 @@
+// Lets a component look after its window regularly, however fast or slow the simulation is.
+#pragma once
+
+#include <atomic>
+#include <thread>
+
+#include "components/component_type.h"
+#include "framework/tasks.h"
+
+struct GUIPollCallback : kt::Port {
+  GUIPollCallback() {
+    gui_callback.addDefaultBinding([] {});
+  }
+  kt::SlaveConnector<void()> gui_callback{this, "gui_callback"};
+};
+
+/// A host thread gives the beat; the call comes on the simulation thread, also while the simulation is
+/// paused.
+class GUIPoll final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  void onInit() override;
+  void onTerminate() override { thread_ = {}; }
+  void pollLoop(std::stop_token stop);
+  void onUpdate();
+
+  uint32_t delay_ms = 50;
+  bool has_gui = true;
+  GUIPollCallback gui_callback;
+
+  std::atomic<bool> pending_ = false;  // a slow simulation gets no backlog
+  kt::AsyncSignal updateCallback_{[this] { onUpdate(); }};
+  std::jthread thread_;
+};
