@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "elf_file.h"
 #include "processor_view.h"
@@ -183,10 +184,9 @@ size_t Processor::read(std::span<char> buffer) {
 }
 
 void Processor::exit(uint32_t code, const std::string& reason) {
-  ended_ = true;
+  ended_ = quits_ = true;
   core.stop();
   exitCode_.fire(static_cast<int32_t>(code), "exit", reason);
-  quit();
 }
 
 // The thread. The core runs ahead of simulated time, at most to the next event, and then waits for it.
@@ -241,6 +241,7 @@ void Processor::runQuantum() {
   if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
+  if (std::exchange(quits_, false)) quit();  // when simulated time has come as far as the program
 }
 
 void Processor::endStep() {
@@ -270,17 +271,16 @@ void Processor::lockUp() {
   ended_ = true;
   lockup.drive(true);
   if (!ended_) return;  // the board has answered with a reset
-  const bool noProgram = first.pc == vector_ && first.value == 0;
-  if (noProgram)
+  quits_ = true;
+  if (first.pc == vector_ && first.value == 0) {
     printMessage(kt::MessageLevel::Error, "There is no program at 0x%08x, where the processor starts.",
                  vector_);
-  else
-    printMessage(kt::MessageLevel::Error,
-                 "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and "
-                 "again. What "
-                 "led there was %s at 0x%08x, value 0x%08x.",
-                 last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
-  quit();
+    return;
+  }
+  printMessage(kt::MessageLevel::Error,
+               "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and "
+               "again. What led there was %s at 0x%08x, value 0x%08x.",
+               last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
 }
 
 // Time.

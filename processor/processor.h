@@ -105,6 +105,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
   bool asleep_ = false;
   bool ended_ = false;  // the program has; only a reset starts another
+  bool quits_ = false;  // and the simulation with it
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;

@@ -61,6 +61,7 @@ void ProcessorView::addRegisters() {
   uint32_t id = 1;  // the base has the first register
   for (int number = 0; number < 32; ++number)
     AddRegister({.name = registerName(number),
+                 .description = "Register x" + std::to_string(number),
                  .id = id++,
                  .access = {[&core, number] { return core.x[number]; },
                             [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }},
@@ -188,7 +189,14 @@ KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
   });
 }
 
-uint64_t ProcessorView::KUMOGetPC() { return processor_.core.pc; }
+uint64_t ProcessorView::KUMOGetPC() {
+  uint64_t address = 0;
+  onSimulationThread([&] {
+    address = processor_.core.pc;
+    return KUMO_STATUS_OK;
+  });
+  return address;
+}
 
 KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filename) {
   try {
