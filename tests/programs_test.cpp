@@ -44,6 +44,8 @@ INSTANTIATE_TEST_SUITE_P(
                             "Reset syndrome 1\n1 interrupt after 1000 us\nReset syndrome 5\n", 0},
                     Program{"firmware/ethernet.elf -C zep_kalu2_board.smsc_91c111.enabled=1",
                             "5 frames came back intact, with 5 interrupts\n", 0},
+                    Program{"firmware/dma.elf",
+                            "Equal, interrupts: 1, errors: 0\nDifferent, interrupts: 2, errors: 1\n", 0},
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},

@@ -4,6 +4,7 @@
 
 #include "clocks/clock_divider.h"
 #include "clocks/clock_timer.h"
+#include "clocks/clock_timer_thread.h"
 #include "clocks/master_clock.h"
 #include "components/manual_scheduler.h"
 
@@ -153,6 +154,61 @@ TEST_F(Clocks, ARateChangeKeepsTheTicksThatAreLeft) {
   board.timer.cancel();
   simulation.scheduler.advance(second);
   EXPECT_EQ(board.expiries.size(), 3u);
+}
+
+/// Takes its time when its timer calls: 3 ticks of the clock.
+struct SlowOwner : WroughtComponent {
+  using WroughtComponent::WroughtComponent;
+  static const ComponentType& type() {
+    static const ComponentType type{.name = "SlowOwner",
+                                    .children = {{"master", MasterClock::type()},
+                                                 {"clock", ClockDivider::type(), {{"mul", 1000}}},
+                                                 {"timer", ClockTimerThread::type()}},
+                                    .wires = {{"master.clk_out", "clock.clk_in"},
+                                              {"clock.clk_out", "timer.clk_in"},
+                                              {&SlowOwner::timer, "timer.timer_control"},
+                                              {"timer.timer_callback", &SlowOwner::expired}},
+                                    .make = make<SlowOwner>};
+    return type;
+  }
+  uint32_t expired() {
+    const uint64_t tick = second / 1000;
+    calls.push_back(scheduler->getCurrentTime() / tick);
+    EXPECT_FALSE(timer.isSet());
+    if (overtaken) timer.set(1);
+    scheduler->wait(3 * tick);
+    return std::exchange(overtaken, false) ? 0 : next;
+  }
+
+  ManualScheduler* scheduler = nullptr;
+  TimerControl timer;
+  std::vector<uint64_t> calls;  // in ticks
+  uint32_t next = 10;
+  bool overtaken = false;  // by the next expiry
+};
+
+TEST(ClockTimerThread, LetsItsOwnerWait) {
+  ManualSimulation simulation;
+  const auto built = SlowOwner::type().instantiate("owner", &simulation);
+  auto& owner = static_cast<SlowOwner&>(*built);
+  owner.scheduler = &simulation.scheduler;
+  owner.init();
+  const auto advance = [&](uint64_t ticks) { simulation.scheduler.advance(ticks * second / 1000); };
+  owner.timer.set(10);
+  advance(40);
+  EXPECT_EQ(owner.calls, (std::vector<uint64_t>{10, 23, 36}));
+  owner.timer.cancel();
+  advance(10);
+  owner.timer.cancel();
+  advance(50);
+  EXPECT_EQ(owner.calls.size(), 3u);
+
+  owner.calls.clear();
+  owner.overtaken = true;
+  owner.next = 0;
+  owner.timer.set(100);
+  advance(200);
+  EXPECT_EQ(owner.calls, (std::vector<uint64_t>{200, 203})) << "the expiry in between isn't lost";
 }
 
 TEST_F(Clocks, ATimerSurvivesACheckpoint) {

@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "components/scheduler.h"
 #include "components/timer_queue.h"
@@ -14,7 +15,7 @@
 
 namespace kt {
 
-/// Its timers work as they do in a simulation; its threads never run.
+/// Its timers and threads work as they do in a simulation.
 class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponents, private TimerQueue {
  public:
   /// Lets so many ticks pass, each a picosecond, and calls back what is due on the way.
@@ -28,9 +29,10 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   std::unique_ptr<v1_scheduler::ThreadSignal> createThreadSignal(const std::string& name) override;
   std::unique_ptr<v1_scheduler::SchedulerThread> createThread(
       const std::string& name, v1_scheduler::SchedulerRunnable& runnable) override;
-  v1_scheduler::SchedulerThread* getCurrentThread() const override { return nullptr; }
-  void wait(uint64_t ticks) override { advance(ticks); }
-  void wait(v1_scheduler::ThreadSignal&) override {}
+  v1_scheduler::SchedulerThread* getCurrentThread() const override;
+  /// Without a thread that could wait, the time passes here.
+  void wait(uint64_t ticks) override;
+  void wait(v1_scheduler::ThreadSignal& signal) override;
   uint64_t getCurrentTime() const override { return now_; }
   double getTickPeriod() const override { return 1e-12; }
   void setGlobalQuantum(uint64_t ticks) override { quantum_ = ticks; }
@@ -42,6 +44,9 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   void stopAcknowledge(v1_scheduler::SchedulerRunnable& runnable) override { runnable.clearStopRequest(); }
 
  private:
+  class Thread;
+  class Signal;
+
   uint64_t now() const override { return now_; }
   void expireAt(std::optional<uint64_t> time) override { next_ = time; }
 
@@ -49,6 +54,8 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   std::optional<uint64_t> next_;
   uint64_t quantum_ = 0;
   uint64_t minSyncLatency_ = 0;
+  std::vector<Thread*> threads_;
+  Thread* current_ = nullptr;
 };
 
 /// What a component under test is created with.

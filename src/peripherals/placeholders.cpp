@@ -54,10 +54,6 @@ const std::vector<ComponentType>& all() {
           "KALU2_LCD", {},
           {ownPort<Dma>("lcd_dma"), ownPort<kt::Value>("rxData"), ownPort<Signal>("LCD_CS"),
            ownPort<Signal>("LCD_RESET"), ownPort<kt::Value>("txData"), ownPort<kt::ValueState_64>("LCD")}),
-      describe("QD903_DMAC", {"tqbus_s"},
-               {ownPort<ClockSignal>("clk_in"), ownPort<Signal>("reset_in"), ownPort<tq::Bus>("tqbus0_m"),
-                ownPort<tq::Bus>("tqbus1_m"), ownPort<Signal>("interr"), ownPort<Signal>("intr"),
-                ownPort<Signal>("inttc"), ownPort<Dma>("dma_port", 16)}),
   };
   return types;
 }

@@ -6,6 +6,7 @@
 #include "host/network/host_bridge.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
+#include "peripherals/dma/qd903_dmac.h"
 #include "peripherals/ethernet/smsc_91c111.h"
 #include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/gpio/talax_gpio.h"
@@ -256,10 +257,10 @@ std::vector<kt::Child> childRows() {
       {"dma1_idau_labeller", LabellerIdauSecurity::type()},
       {"dma2_idau_labeller", LabellerIdauSecurity::type()},
       {"dma3_idau_labeller", LabellerIdauSecurity::type()},
-      {"dma0", placeholder::type("QD903_DMAC")},
-      {"dma1", placeholder::type("QD903_DMAC")},
-      {"dma2", placeholder::type("QD903_DMAC")},
-      {"dma3", placeholder::type("QD903_DMAC")},
+      {"dma0", QD903_DMAC::type()},
+      {"dma1", QD903_DMAC::type()},
+      {"dma2", QD903_DMAC::type()},
+      {"dma3", QD903_DMAC::type()},
       {"platform_bus_switch", TQBusRouter::type()},
       {"config_switch_dma0", TQBusRouter::type()},
       {"config_switch_dma1", TQBusRouter::type()},

@@ -1,0 +1,69 @@
+// The board's DMA controller.
+#pragma once
+
+#include <array>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/dma/dma_channel.h"
+#include "peripherals/protocols.h"
+
+/// Eight channels share two bus masters and sixteen request lines. The lowest channel that can go on is
+/// served first, one element in a tick of the clock on average.
+class QD903_DMAC final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  static constexpr uint32_t kChannels = 8;
+
+  void onBuilt() override;
+  void onInit() override;
+  void onReset(int level) override;
+  void setReset(kt::Signal::State state);
+
+  uint32_t terminalStatus() const { return terminal_ & channelsWith(DmaChannel::kTerminalInterrupt); }
+  uint32_t errorStatus() const { return errors_ & channelsWith(DmaChannel::kErrorInterrupt); }
+  uint32_t interruptStatus() const { return terminalStatus() | errorStatus(); }
+  uint32_t enabledChannels() const;
+  uint32_t channelsWith(uint32_t configBit) const;
+  void clearTerminal(uint32_t channels);
+  void clearErrors(uint32_t channels);
+  void updateInterrupts();
+  void writeConfiguration(uint32_t value);
+  void writeSync(uint32_t value) { sync_ = value & 0xFFFF; }
+  void followChannels();
+
+  uint32_t linesThatRequest(uint32_t kind) const;
+  void requestBySoftware(uint32_t kind, uint32_t lines);
+  void requestByHardware(int line, uint32_t requests);
+  void wakeChannels(int line);
+
+  bool isOn() const { return configuration_ & 1; }
+  DmaChannel* mostUrgent();
+  void start();
+  uint32_t run();
+  uint32_t serve(DmaChannel& channel, uint32_t steps);
+  void respond(DmaChannel::End& end);
+
+  uint32_t fifo_size, max_transfer, activate_delay;
+  bool generate_clear;
+
+  tq::RegisterBank device{*this, {.readSizes = 4, .writeSizes = 4}};
+  kt::ClockSignal clk_in;
+  kt::Signal interr, intr, inttc;
+  std::array<QD903_DMAC_DmaPortProtocol, DmaResources::kLines> dma_port;
+  tq::TransactionMasterControl busmaster0_control, busmaster1_control;
+  kt::TimerControl timer;
+
+  DmaResources resources_;
+  std::array<DmaChannel, kChannels> channels_;
+  bool running_ = false;
+  uint32_t terminal_ = 0;  // channels that have interrupted at their end
+  uint32_t errors_ = 0;
+  uint32_t configuration_ = 0;
+  uint32_t sync_ = 0;
+  std::array<bool, 3> driven_{};  // the levels of the interrupt lines
+};
