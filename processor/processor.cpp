@@ -241,6 +241,7 @@ void Processor::runQuantum() {
   if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
+  asleep_ = asleep_ && !core.awake();  // an interrupt may have come meanwhile
   if (std::exchange(quits_, false)) quit();  // when simulated time has come as far as the program
 }
 
