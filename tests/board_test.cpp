@@ -5,7 +5,7 @@
 #include "components/manual_scheduler.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
-#include "peripherals/placeholders.h"
+#include "peripherals/display/two_wire_master.h"
 #include "platform/top.h"
 
 namespace {
@@ -59,13 +59,7 @@ struct BoardTest : testing::Test {
   std::string startUp;
 };
 
-TEST_F(BoardTest, StartsWithoutAComplaint) {
-  EXPECT_EQ(startUp, "");
-  std::string later;
-  for (const kt::ComponentType& type : placeholder::all()) later += " " + type.name;
-  RecordProperty("placeholders", later);
-  std::cout << "Devices whose behaviour comes later:" << later << std::endl;
-}
+TEST_F(BoardTest, StartsWithoutAComplaint) { EXPECT_EQ(startUp, ""); }
 
 struct Window {
   uint64_t first;
@@ -263,32 +257,41 @@ struct WindowTest : TestDisplay, BoardTest {
     EXPECT_TRUE(main.generator->read32(address, value));
     return value;
   }
+  void write(uint64_t address, uint32_t value) { EXPECT_TRUE(main.generator->write32(address, value)); }
 
   Master main{*this, "zep_kalu2_board.tqbus"};
 };
 
 TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   EXPECT_EQ(startUp, "");
-  const auto writes = [this](uint64_t address, uint32_t value) {
-    EXPECT_TRUE(main.generator->write32(address, value));
-  };
   const uint32_t off = look(254, 34 + 2);
-  writes(0x40300004, 0x81);  // LEDs of the board's controller
+  write(0x40300004, 0x81);  // LEDs of the board's controller
   EXPECT_NE(look(254, 36), off);
   EXPECT_NE(look(254 + 7 * 15, 36), off);
   EXPECT_EQ(look(254 + 6 * 15, 36), off);
   EXPECT_EQ(look(104, 26), off);
-  writes(0x40302000, 1);  // user LEDs
+  write(0x40302000, 1);  // user LEDs
   EXPECT_NE(look(104, 26), off);
 
-  writes(0x41100000 + 4 * (3 + 2 * 512), 0xF82);  // the fourth pixel of the third row
+  write(0x41100000 + 4 * (3 + 2 * 512), 0xF82);  // the fourth pixel of the third row
   EXPECT_EQ(look(64 + 3, 378 + 2), 0xF08020u);
-  for (const char character : std::string("\n|")) writes(0x41000000, character);
+  for (const char character : std::string("\n|")) write(0x41000000, character);
   EXPECT_EQ(look(80 + 3, 79 + 10 + 4), 0xC0C0C0u);
 
-  auto& display = port<kt::ValueState_64>("zep_kalu2_board.kalu2_visualisation.LCD");
-  display.setValue(uint64_t{319} << 32 | 239 << 16 | 0x07E0);
-  EXPECT_EQ(look(160 + 319, 517 + 10 + 239), 0x00FC00u);
+  const auto sendToDisplay = [&](std::initializer_list<uint32_t> bytes) {
+    write(0x4030204C, 1);  // selects it
+    for (const uint32_t byte : bytes) write(0x40206008, byte);
+    write(0x4030204C, 0);
+  };
+  sendToDisplay({0x70, 0, 0x07});
+  sendToDisplay({0x72, 0, 239});  // the first row
+  sendToDisplay({0x70, 0, 0x03});
+  sendToDisplay({0x72, 0, 63});  // and column, the high byte of which follows
+  sendToDisplay({0x70, 0, 0x02});
+  sendToDisplay({0x72, 0, 1});
+  sendToDisplay({0x70, 0, 0x22});
+  sendToDisplay({0x72, 0x07});
+  EXPECT_EQ(look(160 + 319, 517 + 10 + 239), 0x00E000u);
 }
 
 TEST_F(WindowTest, TheUserReachesTheTarget) {
@@ -312,14 +315,14 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
   click(150 + 9 * 3, 42);
   EXPECT_EQ(read(kSwitches), 0u);
 
-  const auto touch = [this](const char* name) {
-    return port<kt::ValueState>(std::string("zep_kalu2_board.kalu2_visualisation.") + name).getValue();
-  };
+  TwoWireMaster touch([this](uint32_t offset, uint32_t value) { write(0x40207000 + offset, value); },
+                      [this] { return read(0x40207000); });
+  EXPECT_EQ(touch.readRegister(0x51, 1), 0u);
   mouseButton(true, 160 + 100, 517 + 20);
   update();
-  EXPECT_EQ(touch("TouchPenDown"), 1u);
-  EXPECT_EQ(touch("TouchX"), 3740u - 1100u);
-  EXPECT_EQ(touch("TouchY"), 600u);
+  EXPECT_EQ(touch.readRegister(0x51, 1), 100u) << "the pen is down";
+  EXPECT_EQ(touch.readRegister(0x4D, 2), 600u);
+  EXPECT_EQ(touch.readRegister(0x4F, 2), 3740u - 1100u);
 
   bool ended = false;
   platform->control.quit.addBinding([&ended] { ended = true; });

@@ -7,6 +7,10 @@
 
 /// A peripheral asks a DMA controller for a transfer, and hears of its end.
 struct QD903_DMAC_DmaPortProtocol : kt::Port {
+  // What `request` asks for, all that it asks for at the time; and what `response` tells.
+  static constexpr uint32_t kBurst = 1, kSingle = 2, kLastBurst = 4, kLastSingle = 8;
+  static constexpr uint32_t kTerminalCount = 1, kClear = 2;
+
   QD903_DMAC_DmaPortProtocol() {
     request.addDefaultBinding([](uint32_t) {});
     response.addDefaultBinding([](uint32_t) {});

@@ -1,4 +1,5 @@
 #include "components/debug_view.h"
+#include "peripherals/audio/kalu2_audio.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/memory/ram_device.h"
@@ -22,6 +23,15 @@ TEST(OrGate, isActiveWhileAnyInputIs) {
   drive(0, false);
   drive(15, false);
   EXPECT_EQ(output.changes, "+-") << "it speaks only when it changes";
+}
+
+TEST(KALU2_Audio, readsAsZero) {
+  DeviceBench audio(KALU2_Audio::type());
+  audio.write(0x008, 42);
+  uint64_t value = 1;
+  EXPECT_TRUE(audio.bus->read64(0x008, value));
+  EXPECT_EQ(value, 0u);
+  EXPECT_EQ(audio.read(0xFFC), 0u);
 }
 
 TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBehindItsEnd) {

@@ -6,12 +6,14 @@
 #include "host/network/host_bridge.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
+#include "peripherals/audio/kalu2_audio.h"
+#include "peripherals/display/kalu2_lcd.h"
+#include "peripherals/display/kalu2_touch_screen.h"
 #include "peripherals/dma/qd903_dmac.h"
 #include "peripherals/ethernet/smsc_91c111.h"
 #include "peripherals/gpio/connection_test_signals.h"
 #include "peripherals/gpio/talax_gpio.h"
 #include "peripherals/memory/ram_device.h"
-#include "peripherals/placeholders.h"
 #include "peripherals/protection/attribution_labeller.h"
 #include "peripherals/protection/exclusive_squasher.h"
 #include "peripherals/protection/memory_protection_controller.h"
@@ -21,6 +23,7 @@
 #include "peripherals/protection/warning_memory.h"
 #include "peripherals/router/tq_bus_router.h"
 #include "peripherals/signals/or_gate.h"
+#include "peripherals/spi/qs417_ssp.h"
 #include "peripherals/subsystem/signal_router.h"
 #include "peripherals/system_control/talax_sysctrl.h"
 #include "peripherals/timers/fpga_sysctrl.h"
@@ -145,15 +148,15 @@ std::vector<kt::PortRow> portRows() {
 /// In the order in which they are created, configured and reset.
 std::vector<kt::Child> childRows() {
   return {
-      {"kalu2_audio", placeholder::type("KALU2_Audio")},
-      {"touchscreen_interface", placeholder::type("KALU2_TouchScreen")},
+      {"kalu2_audio", KALU2_Audio::type()},
+      {"touchscreen_interface", KALU2_TouchScreen::type()},
       {"clock50Hz", kt::ClockDivider::type(), {{"mul", 50}}},
       {"clockdivider", kt::ClockDivider::type(), {{"mul", 25000000}}},
-      {"qs417_ssp_kalu2", placeholder::type("QS417_SSP_KALU2")},
+      {"qs417_ssp_kalu2", QS417_SSP_KALU2::type()},
       {"UART2", TALAX_UART::type()},
       {"UART1", TALAX_UART::type()},
       {"kalu2_visualisation", KALU2_Visualisation::type(), {{"cpu_name", &Board::cpu_name}}},
-      {"kalu2_lcd", placeholder::type("KALU2_LCD")},
+      {"kalu2_lcd", KALU2_LCD::type()},
       {"fpga_sysctrl", FPGA_SysCtrl::type()},
       {"telnetterminal0", TelnetTerminal::type()},
       {"telnetterminal1", TelnetTerminal::type()},

@@ -5,7 +5,6 @@
 #include "bus/ports.h"
 #include "clocks/clock_divider.h"
 #include "peripherals/memory/ram_device.h"
-#include "peripherals/placeholders.h"
 #include "peripherals/power/power_dependency_matrix.h"
 #include "peripherals/power/power_policy_unit.h"
 #include "peripherals/protection/attribution_labeller.h"

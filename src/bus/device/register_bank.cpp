@@ -35,9 +35,14 @@ bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t size
          (transaction.isPrivileged() || !rules_.mustBePrivileged);
 }
 
+void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
+  device_.printMessage(kt::MessageLevel::Warning, "%s: Access(%s) Error: Invalid address 0x%x",
+                       device_.getName().c_str(), isRead ? "read" : "write", static_cast<uint32_t>(address));
+}
+
 Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
-  const kt::Register* row = at(transaction.address);
+  const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   const uint64_t value = row && row->access.read ? row->access.read(device_) : 0;
   attributes_ = &kNobody;
@@ -50,7 +55,7 @@ Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
   if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
-  const kt::Register* row = at(transaction.address);
+  const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();
   if (row && row->access.write) row->access.write(device_, transaction.writtenData());

@@ -25,7 +25,9 @@ struct RegisterRules {
   uint32_t readSizes = 1 | 2 | 4;
   uint32_t writeSizes = 1 | 2 | 4;
   bool mustBeAligned = true;
-  bool writesAtWordsOnly = false;  // narrow writes, too, need a multiple of 4 as their address
+  bool writesAtWordsOnly = false;      // narrow writes, too, need a multiple of 4 as their address
+  bool registersStartAtWords = false;  // between them there is nothing, which reads as 0
+  bool reportsUnknownAddresses = false;
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
   uint32_t ignoredWriteSizes = 0;  // answered as done whatever else is wrong with them, without any effect
@@ -56,9 +58,18 @@ class RegisterBank final : public Device {
   template <class Access>
   bool accepts(const Transaction<Access>& transaction, uint32_t sizes) const;
   /// The register that holds the address, or null.
-  const kt::Register* at(uint64_t address) const {
-    return address / 4 < byWord_.size() ? byWord_[address / 4] : nullptr;
+  template <class Access>
+  const kt::Register* at(const Transaction<Access>& transaction) const {
+    const uint64_t word = transaction.address / 4;
+    if (word < byWord_.size() && byWord_[word] &&
+        !(rules_.registersStartAtWords && transaction.address % 4)) {
+      return byWord_[word];
+    }
+    if (rules_.reportsUnknownAddresses && !transaction.isDebug())
+      reportUnknown(transaction.address, Access::isRead);
+    return nullptr;
   }
+  void reportUnknown(uint64_t address, bool isRead) const;
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;

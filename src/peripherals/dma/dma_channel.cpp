@@ -5,6 +5,8 @@
 
 namespace {
 
+using DmaPort = QD903_DMAC_DmaPortProtocol;
+
 constexpr uint32_t kEnable = 1 << 0, kHoldsData = 1 << 17, kHalt = 1 << 18;  // of the config register
 
 uint32_t bits(uint32_t value, int first, int count) { return value >> first & ((1u << count) - 1); }
@@ -165,12 +167,12 @@ void DmaChannel::startDestinationBurst(const DmaResources& shared) {
       state = State::Waiting;
       return;
     }
-    if (!(requests & (kBurst | kLastBurst))) burst = 1;
-    if (requests & (kLastBurst | kLastSingle)) destination.left = 0;
+    if (!(requests & (DmaPort::kBurst | DmaPort::kLastBurst))) burst = 1;
+    if (requests & (DmaPort::kLastBurst | DmaPort::kLastSingle)) destination.left = 0;
     const uint32_t bytes = burst << destination.widthCode;
     source.left = (bytes + (1u << source.widthCode) - 1) >> source.widthCode;
   } else {
-    if (destination.peripheral >= 0 && !(requests & kBurst)) {
+    if (destination.peripheral >= 0 && !(requests & DmaPort::kBurst)) {
       state = State::Waiting;
       return;
     }
@@ -193,11 +195,11 @@ void DmaChannel::startSourceBurst(const DmaResources& shared) {
       state = State::Waiting;
       return;
     }
-    if (!(requests & (kBurst | kLastBurst))) burst = 1;
-    if (requests & (kLastBurst | kLastSingle)) source.left = 0;
+    if (!(requests & (DmaPort::kBurst | DmaPort::kLastBurst))) burst = 1;
+    if (requests & (DmaPort::kLastBurst | DmaPort::kLastSingle)) source.left = 0;
   } else {
-    if (source.peripheral >= 0 && !(requests & kBurst)) {
-      if (!(requests & kSingle)) {
+    if (source.peripheral >= 0 && !(requests & DmaPort::kBurst)) {
+      if (!(requests & DmaPort::kSingle)) {
         state = State::Waiting;
         return;
       }
@@ -228,7 +230,7 @@ uint32_t DmaChannel::write(const DmaResources& shared, uint32_t steps) {
   std::memmove(fifo_.data(), &fifo_[bytes], held_);
   destination.burstLeft -= count;
   if (destination.burstLeft == 0) {
-    if (destination.peripheral >= 0 && shared.confirmsEveryBurst) destination.response = kClear;
+    if (destination.peripheral >= 0 && shared.confirmsEveryBurst) destination.response = DmaPort::kClear;
     if (isOver()) finish();
   }
   return count;
@@ -257,9 +259,9 @@ uint32_t DmaChannel::read(const DmaResources& shared, uint32_t steps) {
 }
 
 void DmaChannel::endSourceBurst(const DmaResources& shared) {
-  if (shared.confirmsEveryBurst) source.response = kClear;
+  if (shared.confirmsEveryBurst) source.response = DmaPort::kClear;
   if (source.left || (controller_ == Controller::Destination && destination.left)) return;
-  source.response |= kTerminalCount;
+  source.response |= DmaPort::kTerminalCount;
   if (controller_ == Controller::Source) {
     sourceEnded_ = true;
     destination.burstLeft = std::min(destination.burstLeft, elementsHeld());
@@ -272,5 +274,5 @@ bool DmaChannel::isOver() const {
 
 void DmaChannel::finish() {
   state = State::Done;
-  if (destination.peripheral >= 0) destination.response |= kTerminalCount;
+  if (destination.peripheral >= 0) destination.response |= DmaPort::kTerminalCount;
 }

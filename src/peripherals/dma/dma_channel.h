@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "bus/masters/transaction_generator.h"
+#include "peripherals/protocols.h"
 
 /// A bus master with its byte order. Data in the controller is little-endian.
 struct DmaMaster {
@@ -35,10 +36,6 @@ class DmaChannel {
   enum class State { Idle, Waiting, Active, Done, Error };
 
   static constexpr uint32_t kLargestFifo = 1024;
-
-  // What a peripheral asks for, and what it is told.
-  static constexpr uint32_t kBurst = 1, kSingle = 2, kLastBurst = 4, kLastSingle = 8;
-  static constexpr uint32_t kTerminalCount = 1, kClear = 2;
 
   // Bits of the channel's registers.
   static constexpr uint32_t kErrorInterrupt = 1 << 14, kTerminalInterrupt = 1 << 15;  // config

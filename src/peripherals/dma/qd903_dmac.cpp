@@ -9,6 +9,7 @@
 
 const kt::ComponentType& QD903_DMAC::type() {
   using T = QD903_DMAC;
+  using DmaPort = QD903_DMAC_DmaPortProtocol;
   using kt::RegisterAccess;
   using kt::WroughtComponent;
   static const auto requests = [](uint32_t kind) {
@@ -23,10 +24,10 @@ const kt::ComponentType& QD903_DMAC::type() {
         .name = "QD903_DMAC",
         .description = "ZURN Vantile DMA Controller(QD903/904)",
         .kind = "SystemIP",
-        .parameters = {{"fifo_size", &T::fifo_size, 16, "Channel FIFO size in bytes"},
-                       {"max_transfer", &T::max_transfer, 256, "Largest atomic transfer"},
-                       {"generate_clear", &T::generate_clear, false, "Generate clear response"},
-                       {"activate_delay", &T::activate_delay, 0, "request delay"}},
+        .parameters = {{"fifo_size", &T::fifoSize_, 16, "Channel FIFO size in bytes"},
+                       {"max_transfer", &T::maxTransfer_, 256, "Largest atomic transfer"},
+                       {"generate_clear", &T::generateClear_, false, "Generate clear response"},
+                       {"activate_delay", &T::activateDelay_, 0, "request delay"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_s"),
                   {"clk_in", &T::clk_in},
                   kt::ownPort<kt::Signal>("reset_in"),
@@ -41,12 +42,12 @@ const kt::ComponentType& QD903_DMAC::type() {
                      {"busmaster1", tq::BusMaster::type()},
                      {"timer", kt::ClockTimerThread::type()}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", &T::device},
+                  {"busslave.device", &T::registers_},
                   {"busmaster{0..1}.tqbus_m", "tqbus{0..1}_m"},
-                  {&T::busmaster0_control, "busmaster0.control"},
-                  {&T::busmaster1_control, "busmaster1.control"},
+                  {&T::master0_, "busmaster0.control"},
+                  {&T::master1_, "busmaster1.control"},
                   {"clk_in", "timer.clk_in"},
-                  {&T::timer, "timer.timer_control"},
+                  {&T::timer_, "timer.timer_control"},
                   {"timer.timer_callback", &T::run},
                   {"reset_in", &T::setReset}},
         .registers = {{0x000, "IntStatus", reads(&T::interruptStatus), "Interrupt Status (R0)"},
@@ -57,10 +58,10 @@ const kt::ComponentType& QD903_DMAC::type() {
                       {0x014, "RawIntTCStatus", reads(&T::terminal_), "Raw TC Status"},
                       {0x018, "RawIntErrorStatus", reads(&T::errors_), "Raw Error Status"},
                       {0x01C, "EnabledChannels", reads(&T::enabledChannels), "Enabled Channels"},
-                      {0x020, "SoftBReq", requests(DmaChannel::kBurst), "Software Burst Request"},
-                      {0x024, "SoftSReq", requests(DmaChannel::kSingle), "Software Single Request"},
-                      {0x028, "SoftLBReq", requests(DmaChannel::kLastBurst), "Software Last Burst Request"},
-                      {0x02C, "SoftLSReq", requests(DmaChannel::kLastSingle), "Software Last Single Request"},
+                      {0x020, "SoftBReq", requests(DmaPort::kBurst), "Software Burst Request"},
+                      {0x024, "SoftSReq", requests(DmaPort::kSingle), "Software Single Request"},
+                      {0x028, "SoftLBReq", requests(DmaPort::kLastBurst), "Software Last Burst Request"},
+                      {0x02C, "SoftLSReq", requests(DmaPort::kLastSingle), "Software Last Single Request"},
                       {0x030, "Configuration", readsWrites(&T::configuration_, &T::writeConfiguration),
                        "Configuration"},
                       {0x034, "Sync", readsWrites(&T::sync_, &T::writeSync), "Synchronisation"}},
@@ -112,21 +113,21 @@ void QD903_DMAC::onBuilt() {
   for (int line = 0; line < DmaResources::kLines; ++line) {
     dma_port[line].request.addBinding([this, line](uint32_t requests) { requestByHardware(line, requests); });
   }
-  resources_.masters[0].generator.reset(busmaster0_control.createTransactionGenerator());
-  resources_.masters[1].generator.reset(busmaster1_control.createTransactionGenerator());
+  resources_.masters[0].generator.reset(master0_.createTransactionGenerator());
+  resources_.masters[1].generator.reset(master1_.createTransactionGenerator());
 }
 
 void QD903_DMAC::onInit() {
-  resources_.fifoSize = std::clamp(fifo_size, 4u, DmaChannel::kLargestFifo);
-  if (resources_.fifoSize != fifo_size) {
+  resources_.fifoSize = std::clamp(fifoSize_, 4u, DmaChannel::kLargestFifo);
+  if (resources_.fifoSize != fifoSize_) {
     printMessage(kt::MessageLevel::Warning, "fifo_size: a channel can't hold %d bytes, it holds %u",
-                 static_cast<int32_t>(fifo_size), resources_.fifoSize);
+                 static_cast<int32_t>(fifoSize_), resources_.fifoSize);
   }
-  resources_.confirmsEveryBurst = generate_clear;
+  resources_.confirmsEveryBurst = generateClear_;
 }
 
 void QD903_DMAC::onReset(int) {
-  timer.cancel();
+  timer_.cancel();
   for (DmaChannel& channel : channels_) channel.reset();
   resources_.softwareRequests.fill(0);
   terminal_ = errors_ = sync_ = 0;
@@ -182,7 +183,7 @@ void QD903_DMAC::writeConfiguration(uint32_t value) {
   if (isOn()) {
     start();
   } else {
-    timer.cancel();
+    timer_.cancel();
     resources_.softwareRequests.fill(0);
   }
 }
@@ -230,13 +231,13 @@ DmaChannel* QD903_DMAC::mostUrgent() {
 }
 
 void QD903_DMAC::start() {
-  if (!isOn() || running_ || timer.isSet() || !mostUrgent()) return;
-  if (const uint32_t ticks = activate_delay ? activate_delay : run()) timer.set(ticks);
+  if (!isOn() || running_ || timer_.isSet() || !mostUrgent()) return;
+  if (const uint32_t ticks = activateDelay_ ? activateDelay_ : run()) timer_.set(ticks);
 }
 
 uint32_t QD903_DMAC::run() {
   running_ = true;
-  const uint32_t steps = std::max(max_transfer, 1u);
+  const uint32_t steps = std::max(maxTransfer_, 1u);
   uint32_t taken = 0;
   while (taken < steps && isOn()) {
     DmaChannel* channel = mostUrgent();

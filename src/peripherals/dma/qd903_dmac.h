@@ -48,15 +48,15 @@ class QD903_DMAC final : public kt::WroughtComponent {
   uint32_t serve(DmaChannel& channel, uint32_t steps);
   void respond(DmaChannel::End& end);
 
-  uint32_t fifo_size, max_transfer, activate_delay;
-  bool generate_clear;
+  uint32_t fifoSize_, maxTransfer_, activateDelay_;
+  bool generateClear_;
 
-  tq::RegisterBank device{*this, {.readSizes = 4, .writeSizes = 4}};
+  tq::RegisterBank registers_{*this, {.readSizes = 4, .writeSizes = 4}};
   kt::ClockSignal clk_in;
   kt::Signal interr, intr, inttc;
   std::array<QD903_DMAC_DmaPortProtocol, DmaResources::kLines> dma_port;
-  tq::TransactionMasterControl busmaster0_control, busmaster1_control;
-  kt::TimerControl timer;
+  tq::TransactionMasterControl master0_, master1_;
+  kt::TimerControl timer_;
 
   DmaResources resources_;
   std::array<DmaChannel, kChannels> channels_;

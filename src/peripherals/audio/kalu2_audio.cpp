@@ -1,0 +1,14 @@
+#include "peripherals/audio/kalu2_audio.h"
+
+#include "bus/bus_slave.h"
+
+const kt::ComponentType& KALU2_Audio::type() {
+  static const kt::ComponentType type{
+      .name = "KALU2_Audio",
+      .description = "KALU2 Audio.",
+      .ports = {kt::ownPort<tq::Bus>("tqbus")},
+      .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+      .wires = {{"tqbus", "busslave.tqbus_s"}, {"busslave.device", &KALU2_Audio::registers_}},
+      .make = kt::make<KALU2_Audio>};
+  return type;
+}

@@ -1,0 +1,39 @@
+// The controller of the board's display, behind the synchronous serial port.
+#pragma once
+
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/protocols.h"
+
+/// Decodes what the target sends, byte by byte, and passes on each pixel with its place. It keeps no picture
+/// and never answers.
+class KALU2_LCD final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  /// A transfer is a start byte and what follows until the display is deselected.
+  enum class Transfer { None, IndexHighByte, Index, Data };
+
+  void onInit() override;
+  void endTransfer();
+  void select(kt::Signal::State state);
+  void resetTransfer(kt::Signal::State state);
+  void receive(uint32_t value);
+  void writeRegister(uint32_t value);
+  void receivePixelData(uint32_t value);
+
+  kt::Value rxData, txData;
+  kt::Signal LCD_CS, LCD_RESET;
+  kt::ValueState_64 LCD;
+
+  Transfer transfer_ = Transfer::None;
+  uint32_t index_ = 0;  // the register that data goes to
+  // The window that pixels fill, row by row.
+  uint32_t firstColumn_ = 0;
+  uint32_t lastColumn_ = 0;
+  uint32_t firstRow_ = 0;
+  uint32_t pixelBytes_ = 0;  // of the transfer
+  uint16_t pixel_ = 0;       // the part of it that has come
+};

@@ -1,0 +1,192 @@
+#include "peripherals/display/kalu2_touch_screen.h"
+
+#include <utility>
+
+#include "bus/bus_slave.h"
+
+namespace {
+
+constexpr uint32_t kClock = 1, kData = 2;                     // the lines
+constexpr uint8_t kWriteAddress = 0x82, kReadAddress = 0x83;  // of the touch controller
+
+}  // namespace
+
+const kt::ComponentType& KALU2_TouchScreen::type() {
+  using T = KALU2_TouchScreen;
+  static const kt::ComponentType type{
+      .name = "KALU2_TouchScreen",
+      .description = "KALU2 Touch Screen",
+      .ports = {kt::ownPort<tq::Bus>("tqbus"),
+                {"device", &T::device},
+                {"TouchX", &T::TouchX},
+                {"TouchY", &T::TouchY},
+                {"TouchPenDown", &T::TouchPenDown}},
+      .children = {{"tqbusslave", tq::BusSlave::type()}},
+      .wires = {{"tqbus", "tqbusslave.tqbus_s"}, {"tqbusslave.device", "device"}},
+      .registers = {{0x0, "CTRL_STATUS", kt::readsWrites(&T::readDataLine, &T::setLines), "Control status"},
+                    {0x4, "CTRL_CLEAR", kt::readsWrites(&T::lastCleared_, &T::clearLines), "Control clear"}},
+      .make = kt::make<T>};
+  return type;
+}
+
+void KALU2_TouchScreen::onBuilt() {
+  for (kt::ValueState* input : {&TouchX, &TouchY, &TouchPenDown}) {
+    input->getValue.addDefaultBinding([] { return 0u; });
+  }
+}
+
+void KALU2_TouchScreen::onInit() {
+  lines_ = kClock | kData;
+  received_ = receivedBits_ = sentBits_ = 0;
+  sent_ = 0;
+  isAcknowledged_ = false;
+  transfer_ = Transfer::None;
+  index_ = 0;
+  control_ = 0x90;
+  configuration_ = interruptControl_ = interruptEnable_ = 0;
+  interruptStatus_ = 0x10;
+}
+
+// ---- The two wires
+
+uint32_t KALU2_TouchScreen::readDataLine() {
+  if (std::exchange(isAcknowledged_, false)) return kData;
+  const bool bit = sent_ >> (7 - sentBits_) & 1;
+  sentBits_ = (sentBits_ + 1) % 8;
+  return bit ? kData : 0;
+}
+
+void KALU2_TouchScreen::setLines(uint32_t lines) { drive(lines_ | (lines & (kClock | kData))); }
+
+void KALU2_TouchScreen::clearLines(uint32_t lines) {
+  lastCleared_ = lines;
+  drive(lines_ & ~lines);
+}
+
+void KALU2_TouchScreen::drive(uint32_t lines) {
+  const uint32_t before = std::exchange(lines_, lines), rising = lines & ~before;
+  if (rising & kClock) {
+    receiveBit();
+  } else if ((rising & kData) && (lines & kClock)) {  // the end of a transfer
+    received_ = receivedBits_ = sentBits_ = 0;
+  }
+}
+
+void KALU2_TouchScreen::receiveBit() {
+  const bool bit = lines_ & kData;
+  if (receivedBits_ < 8) {
+    received_ = received_ << 1 | bit;
+    ++receivedBits_;
+    return;
+  }
+  isAcknowledged_ |= bit;
+  receiveByte(static_cast<uint8_t>(received_));
+  received_ = receivedBits_ = sentBits_ = 0;
+}
+
+void KALU2_TouchScreen::receiveByte(uint8_t byte) {
+  switch (transfer_) {
+    case Transfer::None:
+      if (byte == kWriteAddress) transfer_ = Transfer::Index;
+      break;
+    case Transfer::Index:
+      index_ = byte;
+      transfer_ = Transfer::Data;
+      break;
+    case Transfer::Data:
+      if (byte == kReadAddress) {
+        transfer_ = Transfer::Reading;
+        reading_ = readRegister();
+        sendByte();
+      } else {
+        writeRegister(byte);
+        transfer_ = Transfer::None;
+      }
+      break;
+    case Transfer::Reading:
+      sendByte();
+  }
+}
+
+void KALU2_TouchScreen::sendByte() {
+  sent_ = static_cast<uint8_t>(reading_.value >> 8 * --reading_.bytes);
+  if (reading_.bytes == 0) transfer_ = Transfer::None;
+}
+
+// ---- The touch controller
+
+KALU2_TouchScreen::Value KALU2_TouchScreen::readRegister() {
+  switch (index_) {
+    case 0x00:  // which controller it is
+      return {0x0811, 2};
+    case 0x02:
+      return {0x03};
+    case 0x09:
+      return {interruptControl_};
+    case 0x0A:
+      return {interruptEnable_};
+    case 0x0B:
+      if (TouchPenDown.getValue()) interruptStatus_ = (interruptStatus_ & 0xEF) | 0x03;
+      return {interruptStatus_};
+    case 0x40:
+      return {control_ | (TouchPenDown.getValue() ? 0x80u : 0)};
+    case 0x41:
+      return {configuration_};
+    case 0x42:
+    case 0x44:
+    case 0x46:
+    case 0x48:
+    case 0x4A:
+    case 0x4B:
+      return {1};
+    case 0x4C:
+    case 0x4D:
+      return {TouchX.getValue(), 2};
+    case 0x4F:
+      return {TouchY.getValue(), 2};
+    case 0x51:
+      return {pressure()};
+    case 0x52:
+    case 0x57:
+    case 0xD7:
+      return packedPosition();
+    default:
+      return {0};
+  }
+}
+
+KALU2_TouchScreen::Value KALU2_TouchScreen::packedPosition() {
+  switch (control_ >> 1 & 7) {
+    case 0:
+      return {(TouchX.getValue() << 12 | TouchY.getValue()) << 8 | pressure(), 4};
+    case 1:
+      return {TouchX.getValue() << 12 | TouchY.getValue(), 4};
+    case 2:
+      return {TouchX.getValue(), 2};
+    case 3:
+      return {TouchY.getValue(), 2};
+    case 4:
+      return {pressure()};
+    default:
+      return {0};
+  }
+}
+
+void KALU2_TouchScreen::writeRegister(uint8_t value) {
+  switch (index_) {
+    case 0x09:
+      interruptControl_ = value;
+      break;
+    case 0x0A:
+      interruptEnable_ = value;
+      break;
+    case 0x0B:
+      interruptStatus_ &= ~value;
+      break;
+    case 0x40:
+      control_ = value;
+      break;
+    case 0x41:
+      configuration_ = value;
+  }
+}

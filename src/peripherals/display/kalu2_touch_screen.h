@@ -1,0 +1,56 @@
+// The board's touch screen: a touch controller on a serial bus of two wires, which the target drives bit by
+// bit.
+#pragma once
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+
+class KALU2_TouchScreen final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  enum class Transfer { None, Index, Data, Reading };
+  struct Value {
+    uint32_t value;
+    uint32_t bytes = 1;
+  };
+
+  void onBuilt() override;
+  void onInit() override;
+  void onReset(int) override { lastCleared_ = 0; }
+
+  // The two wires
+  uint32_t readDataLine();
+  void setLines(uint32_t lines);
+  void clearLines(uint32_t lines);
+  void drive(uint32_t lines);
+  void receiveBit();
+  void receiveByte(uint8_t byte);
+  void sendByte();
+
+  // The touch controller's own registers
+  Value readRegister();
+  void writeRegister(uint8_t value);
+  Value packedPosition();
+  uint32_t pressure() { return TouchPenDown.getValue() ? 100 : 0; }
+
+  kt::ValueState TouchX, TouchY, TouchPenDown;
+  tq::RegisterBank device{
+      *this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .registersStartAtWords = true}};
+
+  uint32_t lastCleared_ = 0;
+  uint32_t lines_ = 0;
+  uint32_t received_ = 0;  // the bits of the byte that is coming in
+  uint32_t receivedBits_ = 0;
+  uint8_t sent_ = 0;
+  uint32_t sentBits_ = 0;
+  bool isAcknowledged_ = false;  // by a data line that was high
+
+  Transfer transfer_ = Transfer::None;
+  uint8_t index_ = 0;
+  Value reading_{};  // what is left to be sent
+  uint8_t control_ = 0, configuration_ = 0, interruptControl_ = 0, interruptEnable_ = 0, interruptStatus_ = 0;
+};

@@ -1,0 +1,53 @@
+// The board's synchronous serial port, to which its display is connected.
+#pragma once
+
+#include <array>
+
+#include "bus/device/register_bank.h"
+#include "components/component_type.h"
+#include "framework/protocols.h"
+#include "peripherals/protocols.h"
+
+/// What is written is sent at once, so the transmitter is always empty; what is received waits in a FIFO.
+class QS417_SSP_KALU2 final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  static constexpr uint32_t kFifoSize = 8;
+
+  void onReset(int level) override;
+
+  uint32_t readData();
+  void writeData(uint16_t value);
+  uint32_t status() const;
+  uint32_t rawInterrupts() const;
+  uint32_t maskedInterrupts() const { return rawInterrupts() & interruptMask_; }
+  void writePrescaler(uint8_t value) { prescaler_ = value & 0xFE; }
+  void writeInterruptMask(uint32_t value);
+  void clearInterrupts(uint32_t value);
+
+  void receive(uint32_t value);
+  void requestReceiveDma();
+  void updateInterrupts();
+
+  tq::RegisterBank registers_{*this,
+                              {.readSizes = ~0u,
+                               .writeSizes = ~0u,
+                               .mustBeAligned = false,
+                               .registersStartAtWords = true,
+                               .reportsUnknownAddresses = true}};
+  kt::Signal rorintr, rtintr, rxintr, txintr, intr;
+  kt::Value txd, rxd;
+  QD903_DMAC_DmaPortProtocol rx_dma_port, tx_dma_port;
+
+  std::array<uint16_t, kFifoSize> received_{};  // the oldest first
+  uint32_t receivedCount_ = 0;
+  uint32_t control0_ = 0, control1_ = 0;
+  uint32_t prescaler_ = 0;
+  uint32_t dmaControl_ = 0;
+  uint32_t interruptMask_ = 0;
+  bool overrun_ = false;
+  uint32_t driven_ = 0;  // the interrupts that the lines show
+};
