@@ -149,7 +149,7 @@ uint32_t DmaChannel::advance(const DmaResources& shared, uint32_t steps) {
   } else if (elementsHeld()) {
     return write(shared, steps);
   } else if (config & kHalt) {
-    state = State::Waiting;
+    pause();
   } else if (source.burstLeft) {
     return read(shared, steps);
   } else {
@@ -163,19 +163,13 @@ void DmaChannel::startDestinationBurst(const DmaResources& shared) {
   const uint32_t requests = shared.requests(destination.peripheral);
   uint32_t burst = destination.burstSize;
   if (controller_ == Controller::Destination) {
-    if (!requests) {
-      state = State::Waiting;
-      return;
-    }
+    if (!requests) return pause();
     if (!(requests & (DmaPort::kBurst | DmaPort::kLastBurst))) burst = 1;
     if (requests & (DmaPort::kLastBurst | DmaPort::kLastSingle)) destination.left = 0;
     const uint32_t bytes = burst << destination.widthCode;
     source.left = (bytes + (1u << source.widthCode) - 1) >> source.widthCode;
   } else {
-    if (destination.peripheral >= 0 && !(requests & DmaPort::kBurst)) {
-      state = State::Waiting;
-      return;
-    }
+    if (destination.peripheral >= 0 && !(requests & DmaPort::kBurst)) return pause();
     if (controller_ == Controller::Dma) {
       burst = std::min(burst, destination.left);
       destination.left -= burst;
@@ -191,18 +185,12 @@ void DmaChannel::startSourceBurst(const DmaResources& shared) {
   const uint32_t requests = shared.requests(source.peripheral);
   uint32_t burst = source.burstSize;
   if (controller_ == Controller::Source) {
-    if (!requests) {
-      state = State::Waiting;
-      return;
-    }
+    if (!requests) return pause();
     if (!(requests & (DmaPort::kBurst | DmaPort::kLastBurst))) burst = 1;
     if (requests & (DmaPort::kLastBurst | DmaPort::kLastSingle)) source.left = 0;
   } else {
     if (source.peripheral >= 0 && !(requests & DmaPort::kBurst)) {
-      if (!(requests & DmaPort::kSingle)) {
-        state = State::Waiting;
-        return;
-      }
+      if (!(requests & DmaPort::kSingle)) return pause();
       burst = 1;
     }
     burst = std::min(burst, source.left);

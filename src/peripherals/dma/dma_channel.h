@@ -86,6 +86,7 @@ class DmaChannel {
   uint32_t write(const DmaResources& shared, uint32_t steps);
   uint32_t read(const DmaResources& shared, uint32_t steps);
   void endSourceBurst(const DmaResources& shared);
+  void pause() { state = State::Waiting; }
   void finish();
   bool isOver() const;
   uint32_t elementsHeld() const { return held_ >> destination.widthCode; }
