@@ -11,7 +11,9 @@
 
 #include "framework/text.h"
 
-MacAddress defaultMacAddress() {
+namespace {
+
+MacAddress findDefault() {
   MacAddress address{0x0A, 0x3C, 0x51, 0xEF, 0x00, 0x02};
   ifaddrs* first = nullptr;
   if (getifaddrs(&first)) return address;
@@ -24,6 +26,13 @@ MacAddress defaultMacAddress() {
     address[5] = link.sll_addr[5];
     break;
   }
+  return address;
+}
+
+}  // namespace
+
+const MacAddress& defaultMacAddress() {
+  static const MacAddress address = findDefault();
   return address;
 }
 

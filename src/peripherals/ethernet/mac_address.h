@@ -9,7 +9,7 @@
 using MacAddress = std::array<uint8_t, 6>;
 
 /// Ends like the address of the host's first network adapter, so that the boards of two hosts differ.
-MacAddress defaultMacAddress();
+const MacAddress& defaultMacAddress();
 
 /// "0a:3c:51:ef:00:02", with any separator or none. Bytes that the text doesn't have stay as they are.
 /// "auto" and "automatic" draw a random address.

@@ -42,6 +42,47 @@ enum SMSC_91C111::Register : uint32_t {
   ERCV = 60,
 };
 
+struct SMSC_91C111::Row {
+  uint32_t place;
+  const char* name;
+  const char* description;
+  uint16_t atReset = 0;
+  uint32_t bits = 16;
+  bool isReadOnly = false;
+};
+
+constexpr SMSC_91C111::Row SMSC_91C111::kRows[] = {
+    {TCR, "TCR", "Transmit control"},
+    {EPH, "EPH", "Status of last transmitted frame", 0, 16, true},
+    {RCR, "RCR", "Receive control"},
+    {COUNTER, "COUNTER", "Counts of MAC statistics"},
+    {MIR, "MIR", "Memory information"},
+    {RPCR, "RPCR", "Receive/Phy control"},
+    {CONFIG, "CONFIG", "Configuration", 0xA0B1},
+    {BASE, "BASE", "Base address", 0x1800},
+    {IA0_1, "IA0_1", "MAC address 0,1"},
+    {IA2_3, "IA2_3", "MAC address 2,3"},
+    {IA4_5, "IA4_5", "MAC address 4,5"},
+    {GP, "GP", "General purpose"},
+    {CONTROL, "CONTROL", "Control", 0x1210},
+    {MMU_COMMAND, "MMU_COMMAND", "MMU commands"},
+    {PNR, "PNR", "Packet number", 0, 8},
+    {ALLOCATED, "ALLOCATED", "Allocated packet number", smsc::MMU::kNoPacket, 8},
+    {FIFO_PORTS, "FIFO_PORTS", "TX/RX fifo packet number"},
+    {POINTER, "POINTER", "Address to access in tx/rx"},
+    {DATA, "DATA", "Data register"},
+    {INTERRUPT, "INTERRUPT", "Interrupt status", 0, 8},
+    {INTERRUPT_MASK, "INTERRUPT_MASK", "Interrupt masks", 0, 8},
+    {MT0_1, "MT0_1", "Multicast table 0,1"},
+    {MT2_3, "MT2_3", "Multicast table 2,3"},
+    {MT4_5, "MT4_5", "Multicast table 4,5"},
+    {MT6_7, "MT6_7", "Multicast table 6,7"},
+    {MGMT, "MGMT", "Management interface", 0x3330},
+    {REVISION, "REVISION", "chip revision id", 0x3391, 16, true},
+    {ERCV, "ERCV", "Early receive", 0x001F},
+    {BANK, "BANK", "Bank select"},
+};
+
 namespace {
 
 constexpr uint8_t kBankMark = 0x33;  // the upper byte of the bank register, by which drivers know the device
@@ -96,7 +137,7 @@ const kt::ComponentType& SMSC_91C111::type() {
                 {"intr", &T::intr},
                 {"eth", &T::eth},
                 {"state", &T::state}},
-      .children = {{"SMSC slave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+      .children = {{"SMSC slave", tq::BusSlave::type(), {{"size", 0x1000}, {"max_access_width", 8}}}},
       .wires = {{"tqbus", "SMSC slave.tqbus_s"}, {"SMSC slave.device", &T::device}},
       .make = kt::make<T>};
   return type;
@@ -116,44 +157,7 @@ void SMSC_91C111::onBuilt() {
   memory_.emplace(cache_size);
   readMacAddress(mac_address, macAddress_);
 
-  const struct {
-    uint32_t place;
-    const char* name;
-    const char* description;
-    uint32_t bits = 16;
-    bool isReadOnly = false;
-  } rows[] = {
-      {TCR, "TCR", "Transmit control"},
-      {EPH, "EPH", "Status of last transmitted frame", 16, true},
-      {RCR, "RCR", "Receive control"},
-      {COUNTER, "COUNTER", "Counts of MAC statistics"},
-      {MIR, "MIR", "Memory information"},
-      {RPCR, "RPCR", "Receive/Phy control"},
-      {CONFIG, "CONFIG", "Configuration"},
-      {BASE, "BASE", "Base address"},
-      {IA0_1, "IA0_1", "MAC address 0,1"},
-      {IA2_3, "IA2_3", "MAC address 2,3"},
-      {IA4_5, "IA4_5", "MAC address 4,5"},
-      {GP, "GP", "General purpose"},
-      {CONTROL, "CONTROL", "Control"},
-      {MMU_COMMAND, "MMU_COMMAND", "MMU commands"},
-      {PNR, "PNR", "Packet number", 8},
-      {ALLOCATED, "ALLOCATED", "Allocated packet number", 8},
-      {FIFO_PORTS, "FIFO_PORTS", "TX/RX fifo packet number"},
-      {POINTER, "POINTER", "Address to access in tx/rx"},
-      {DATA, "DATA", "Data register"},
-      {INTERRUPT, "INTERRUPT", "Interrupt status", 8},
-      {INTERRUPT_MASK, "INTERRUPT_MASK", "Interrupt masks", 8},
-      {MT0_1, "MT0_1", "Multicast table 0,1"},
-      {MT2_3, "MT2_3", "Multicast table 2,3"},
-      {MT4_5, "MT4_5", "Multicast table 4,5"},
-      {MT6_7, "MT6_7", "Multicast table 6,7"},
-      {MGMT, "MGMT", "Management interface"},
-      {REVISION, "REVISION", "chip revision id", 16, true},
-      {ERCV, "ERCV", "Early receive"},
-      {BANK, "BANK", "Bank select"},
-  };
-  for (const auto& [place, name, description, bits, isReadOnly] : rows) {
+  for (const auto& [place, name, description, atReset, bits, isReadOnly] : kRows) {
     const auto write = [this, place, bits](uint16_t value) {
       if (!enabled) return;
       writeByte(place, static_cast<uint8_t>(value));
@@ -197,13 +201,9 @@ void SMSC_91C111::connectPipe(const std::string& specification) {
 
 void SMSC_91C111::onReset(int) {
   softReset();
-  for (const auto& [place, value] : std::initializer_list<std::pair<uint32_t, uint16_t>>{
-           {TCR, 0},         {EPH, 0},         {RCR, 0},       {COUNTER, 0},   {RPCR, 0},
-           {BANK, 0},        {CONFIG, 0xA0B1}, {BASE, 0x1800}, {GP, 0},        {CONTROL, 0x1210},
-           {MMU_COMMAND, 0}, {PNR, 0x8000},    {POINTER, 0},   {INTERRUPT, 0}, {MT0_1, 0},
-           {MT2_3, 0},       {MT4_5, 0},       {MT6_7, 0},     {MGMT, 0x3330}, {REVISION, 0x3391},
-           {ERCV, 0x001F}}) {
-    setHalf(place, value);
+  for (const Row& row : kRows) {
+    registers_[row.place] = static_cast<uint8_t>(row.atReset);
+    if (row.bits == 16) registers_[row.place + 1] = static_cast<uint8_t>(row.atReset >> 8);
   }
   updateLoopback();
   interrupts_ = false;
@@ -387,28 +387,29 @@ void SMSC_91C111::execute(uint8_t command) {
     case Allocate:
       registers_[ALLOCATED] = memory_->allocate();
       registers_[INTERRUPT] |= Allocated;
-      return;
+      break;
     case Reset:
       memory_->reset();
       registers_[INTERRUPT] = 0;
-      return;
+      break;
     case Remove:
       memory_->received.pop();
-      return receiveFromPipe();
+      break;
     case RemoveAndRelease:
       if (!memory_->received.empty()) memory_->release(memory_->received.pop());
-      return receiveFromPipe();
+      break;
     case Release:
-      return memory_->release(packet);
+      memory_->release(packet);
+      break;
     case Enqueue:
-      if (half(TCR) & kTransmitEnable) return transmit(packet);
-      memory_->toSend.push(packet);
-      return;
+      half(TCR) & kTransmitEnable ? transmit(packet) : void(memory_->toSend.push(packet));
+      break;
     case ResetTransmitter:
       memory_->toSend.clear();
       memory_->sent.clear();
-      return;
+      break;
   }
+  receiveFromPipe();  // there may be room now
 }
 
 // ---- Interrupts
@@ -459,11 +460,12 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
   return true;
 }
 
-/// What finds no room waits until software has released something.
+/// What finds no room waits.
 void SMSC_91C111::receiveFromPipe() {
   if (!pipe_) return;
   pipe_->receive([this](const smsc::PktPipe::Frame& frame) {
-    return receive(frame.bytes, frame.status) || frame.bytes.size() > smsc::MMU::kLongestFrame;
+    const bool isLost = loopback_ || frame.bytes.size() > smsc::MMU::kLongestFrame;
+    return isLost || receive(frame.bytes, frame.status);
   });
 }
 

@@ -27,6 +27,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
 
  private:
   enum Register : uint32_t;
+  struct Row;
+  static const Row kRows[];
 
   void onBuilt() override;
   void onInterconnect() override;
