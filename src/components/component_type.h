@@ -156,20 +156,20 @@ struct ParameterInfo {
 /// The id of a parameter name; 0xFFFFFFFF for the empty name.
 uint32_t parameterId(const std::string& name);
 
-/// A row {name, member, default, [range,] description [, Change::AtRunTime]}.
-struct Parameter : ParameterInfo {
+/// A row {name, member, default, [range,] description [, Change::AtRunTime]} for members of `Owner` or a
+/// class derived from it.
+template <class Owner>
+struct ParameterOf : ParameterInfo {
   /// For a value that isn't a member: `get` and `set` are to follow.
-  explicit Parameter(ParameterInfo info) : ParameterInfo(std::move(info)) {}
+  explicit ParameterOf(ParameterInfo info) : ParameterInfo(std::move(info)) {}
   template <class C, class T>
-  Parameter(std::string name, T C::*member, ParameterValue defaultValue, Range range, std::string description,
-            Change change = Change::AtStart)
+  ParameterOf(std::string name, T C::*member, ParameterValue defaultValue, Range range,
+              std::string description, Change change = Change::AtStart)
       : ParameterInfo{std::move(name),        kindOf<T>(), std::move(defaultValue), range,
                       std::move(description), change} {
-    get = [member](const WroughtComponent& component) -> ParameterValue {
-      return static_cast<const C&>(component).*member;
-    };
-    set = [member](WroughtComponent& component, const ParameterValue& value) {
-      T& field = static_cast<C&>(component).*member;
+    get = [member](const Owner& owner) -> ParameterValue { return static_cast<const C&>(owner).*member; };
+    set = [member](Owner& owner, const ParameterValue& value) {
+      T& field = static_cast<C&>(owner).*member;
       if constexpr (std::is_same_v<T, std::string>) {
         field = value.text;
       } else {
@@ -178,13 +178,13 @@ struct Parameter : ParameterInfo {
     };
   }
   template <class C, class T>
-  Parameter(std::string name, T C::*member, ParameterValue defaultValue, std::string description,
-            Change change = Change::AtStart)
-      : Parameter(std::move(name), member, std::move(defaultValue), Range{}, std::move(description), change) {
-  }
+  ParameterOf(std::string name, T C::*member, ParameterValue defaultValue, std::string description,
+              Change change = Change::AtStart)
+      : ParameterOf(std::move(name), member, std::move(defaultValue), Range{}, std::move(description),
+                    change) {}
 
-  std::function<ParameterValue(const WroughtComponent&)> get;
-  std::function<void(WroughtComponent&, const ParameterValue&)> set;
+  std::function<ParameterValue(const Owner&)> get;
+  std::function<void(Owner&, const ParameterValue&)> set;
 
  private:
   template <class T>
@@ -194,6 +194,7 @@ struct Parameter : ParameterInfo {
     return Kind::Integer;
   }
 };
+using Parameter = ParameterOf<WroughtComponent>;
 
 // ---- Ports
 

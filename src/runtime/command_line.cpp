@@ -394,12 +394,13 @@ void CommandLine::addCpiFile(Text file) {
 }
 
 void CommandLine::loadPlugins() {
+  engine.plugins.loadFromEnvironment();
   for (Text specification : plugins) {
     const std::string path = specification.substr(specification.find_last_of("|=") + 1);
-    if (path.find("<<internal><") == std::string::npos) {
+    if (!path.starts_with("<<")) {
       requireFile(path, ": '" + specification + "': plug-in not found with path: " + path);
     }
-    engine.loadPlugin(specification);
+    engine.plugins.load(specification);
   }
 }
 
@@ -416,7 +417,7 @@ void CommandLine::listParameters() {
   const auto write = [&](std::ostream& out, ListingFormat format) {
     writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
     if (!out.flush()) fail(": cannot write the list of parameters");
-    throw ProgramEnd{EXIT_SUCCESS};
+    throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
   if (listParams && output.empty()) write(std::cout, ListingFormat::Text);
   if (listParams) {

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 
+#include "trace/subscription.h"
 #include "trace/system_trace.h"
 
 namespace scx {
@@ -22,17 +22,9 @@ struct ModelExitRecord {
 class ExitCodes {
  public:
   ExitCodes(const kt::KTTraceManager& system, std::vector<ModelExitRecord>& records);
-  ~ExitCodes();
 
  private:
-  struct Subscription {
-    kt::KTEventClass& events;
-    std::string component;
-    std::vector<ModelExitRecord>& records;
-  };
-  static void record(void* subscription, const kt::KTEventClass& events, const uint8_t* event);
-
-  std::vector<std::unique_ptr<Subscription>> subscriptions_;
+  std::vector<kt::TraceSubscription> subscriptions_;
 };
 
 }  // namespace scx

@@ -1,7 +1,6 @@
 #include "runtime/initialize.h"
 
 #include <cstdlib>
-#include <string_view>
 
 #include "runtime/report_handler.h"
 #include "runtime/simcontroller.h"
@@ -55,9 +54,6 @@ void scx_initialize(const std::string& identifier, scx_simcontrol_if& controller
                                             value ? value : "<not set>");
   }
   SimulationEngine::create(identifier, controller);
-  if (std::string_view(std::getenv("QUARNEL_DISABLE_TA")) != "1") {
-    getSimulationEngine().loadPlugin("InstPrefetch=<<internal><InstPrefetch>>");
-  }
 }
 
 }  // namespace scx

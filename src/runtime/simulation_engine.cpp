@@ -166,6 +166,7 @@ void SimulationEngine::connect() {
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
+  if (!plugins.instantiate()) requestShutdown();
   announce(SimulationPhase::InitialPluginLoadingComplete);
   announce(SimulationPhase::InstantiateEnter);
   announce(SimulationPhase::Instantiate);
@@ -189,6 +190,7 @@ void SimulationEngine::init() {
   registerAs(traceInterfaces_, traces_.get());
   exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
   sorel_->publishComponents(*traces_);
+  if (!plugins.attach()) return requestShutdown();
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
@@ -285,6 +287,7 @@ void SimulationEngine::end() {
   announce(SimulationPhase::Terminate);
   if (platform_) platform_->terminate();
   announce(SimulationPhase::TerminateLeave);
+  plugins.release();
   exitCodes_.reset();
   std::cout << summary << std::flush;
 }
@@ -382,16 +385,15 @@ void SimulationEngine::detachConsole() {
 
 // ---- What the command line sets
 
-void SimulationEngine::loadPlugin(const std::string&) { reportMissing("plug-ins"); }
-
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
+  if (plugins.setParameter(name, value)) return true;
   if (platform_) return platform_->parameters.set(name, value);
   getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
   return false;
 }
 
 bool SimulationEngine::getParameter(const std::string& name, std::string& value) {
-  return platform_ && platform_->parameters.get(name, value);
+  return plugins.getParameter(name, value) || (platform_ && platform_->parameters.get(name, value));
 }
 
 void SimulationEngine::readConfigurationFile(const std::string& file) {
@@ -405,11 +407,15 @@ void SimulationEngine::readConfigurationFile(const std::string& file) {
 }
 
 std::vector<eslapi::KUMOParameterInfo_t> SimulationEngine::listParameterInformation() {
-  return platform_ ? platform_->parameters.list() : std::vector<eslapi::KUMOParameterInfo_t>();
+  auto infos = platform_ ? platform_->parameters.list() : std::vector<eslapi::KUMOParameterInfo_t>();
+  plugins.listParameters(infos);
+  return infos;
 }
 
 std::map<std::string, std::string> SimulationEngine::listParameterValues() {
-  return platform_ ? platform_->parameters.values() : std::map<std::string, std::string>();
+  auto values = platform_ ? platform_->parameters.values() : std::map<std::string, std::string>();
+  plugins.listValues(values);
+  return values;
 }
 
 void SimulationEngine::loadApplication(const std::string& instance, const std::string& file) {

@@ -10,6 +10,7 @@
 
 #include "components/execution_control.h"
 #include "framework/component.h"
+#include "plugins/plugin_manager.h"
 #include "runtime/debug_targets.h"
 #include "runtime/exit_codes.h"
 #include "runtime/run_limits.h"
@@ -57,13 +58,12 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   const std::string& getName() const { return ports_.getName(); }
 
   RunSettings settings;
+  kt::PluginManager plugins{interfaces_};
 
   /// There is one platform; a second one is refused with an error.
   void registerSubsystem(ExportedVirtualSubsystem& platform);
   void unregisterSubsystem(ExportedVirtualSubsystem& platform);
   bool hasSubsystems() const { return platform_; }
-
-  void loadPlugin(const std::string& specification);
 
   /// Parameters by their full names, "instance.parameter". A failure is reported and gives false.
   bool setParameter(const std::string& name, const std::string& value);
@@ -107,8 +107,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// step. False when the run is about to end.
   bool breathe();
 
-  /// Errors that models reported, and limits that ended the run.
-  uint64_t getModelErrorCount() const { return errorCount_; }
+  /// Errors that models reported, plug-ins that failed, and limits that ended the run.
+  uint64_t getModelErrorCount() const { return errorCount_ + plugins.failures(); }
   const std::vector<ModelExitRecord>& getModelExitRecords() const { return exitRecords_; }
 
   DebugTargets& targets() { return targets_; }

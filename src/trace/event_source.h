@@ -41,6 +41,25 @@ struct TraceValue {
   TraceValue(std::span<const uint8_t> bytes)
       : data(reinterpret_cast<const char*>(bytes.data()), bytes.size()) {}
 
+  /// A text is `std::string_view`, bytes are `std::span<const uint8_t>`.
+  template <class T>
+  static constexpr bool isData =
+      std::is_same_v<T, std::string_view> || std::is_same_v<T, std::span<const uint8_t>>;
+  template <class T>
+  T as() const {
+    if constexpr (std::is_same_v<T, std::string_view>) {
+      return data;
+    } else if constexpr (isData<T>) {
+      return {reinterpret_cast<const uint8_t*>(data.data()), data.size()};
+    } else if constexpr (std::is_same_v<T, float>) {
+      return std::bit_cast<float>(static_cast<uint32_t>(number));
+    } else if constexpr (std::is_same_v<T, double>) {
+      return std::bit_cast<double>(number);
+    } else {
+      return static_cast<T>(number);
+    }
+  }
+
   uint64_t number = 0;
   std::string_view data;
 };

@@ -14,4 +14,12 @@ ComponentTrace* KTTraceManager::componentTraceByName(std::string_view name) cons
   return found != traces_.end() && found->first == name ? found->second : nullptr;
 }
 
+std::vector<std::pair<std::string, EventSourceBase*>> KTTraceManager::sourcesByName(
+    std::string_view name) const {
+  std::vector<std::pair<std::string, EventSourceBase*>> found;
+  for (const auto& [component, trace] : traces_)
+    if (EventSourceBase* source = trace->sourceByName(name)) found.emplace_back(component, source);
+  return found;
+}
+
 }  // namespace kt

@@ -34,6 +34,9 @@ class KTTraceManager final : public eslapi::KUInterface {
   }
   ComponentTrace* componentTraceByName(std::string_view name) const;
 
+  /// Every component's source of that name, with the component's name.
+  std::vector<std::pair<std::string, EventSourceBase*>> sourcesByName(std::string_view name) const;
+
  private:
   std::vector<std::pair<std::string, ComponentTrace*>> traces_;
 };

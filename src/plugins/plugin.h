@@ -1,0 +1,149 @@
+// For authors of plug-ins: libraries that watch a simulation or take part in it. One with a parameter, which
+// says how the target's program ends:
+//
+//   struct ExitReport final : kt::GenericPlugin {
+//     void attachToSimulation() override {
+//       for (auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
+//         listen(*source, {"EXITCODE"}, [this](int32_t code) { last = code; });
+//     }
+//     void simulationEnded() override { std::cout << label << last << "\n"; }
+//
+//     std::string label;
+//     int32_t last = 0;
+//   };
+//
+//   extern "C" eslapi::KUInterface* GetKUInterface() {
+//     static kt::GenericPluginFactory<ExitReport> factory{
+//         "REPORT", {{"label", &ExitReport::label, "exit code ", "What stands before the number"}}};
+//     return &factory;
+//   }
+//
+// Build it as a shared library that links libkalu2base, and give it to the program:
+//
+//   kalu2 --plugin ./exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "components/component_type.h"
+#include "plugins/plugin_interfaces.h"
+#include "trace/subscription.h"
+#include "trace/system_trace.h"
+
+namespace kt {
+
+/// One instance of a plug-in. Any exception that its functions throw is reported with the name of its library
+/// and makes the program fail; the simulation goes on.
+class GenericPlugin : public QTR::v1::PluginInstance {
+ public:
+  /// "TYPE.instance", as in the names of its parameters.
+  const char* GetName() final { return name_.c_str(); }
+
+ protected:
+  /// The parameters have their values, and the platform's components exist but haven't run.
+  virtual void attachToSimulation() = 0;
+  /// Nothing happens any more; the components still exist.
+  virtual void simulationEnded() {}
+
+  /// The traces of all components.
+  KTTraceManager& traces() const { return need<KTTraceManager>(simulation_); }
+  /// The well-known objects of the simulation, as "kumoSimulation" for its debug views.
+  ComponentRegistry& components() const { return need<ComponentRegistry>(simulation_); }
+
+  /// Calls `react` with these fields of each event, until the end. See TraceSubscription.
+  template <class React>
+  void listen(EventSourceBase& source, TraceSubscription::Fields fields, React react) {
+    subscriptions_.emplace_back(source, fields, guarded(std::function(std::move(react))));
+  }
+
+ private:
+  template <class P>
+  friend class GenericPluginFactory;
+
+  /// A failure mustn't unwind the component that fired the event: it waits for the end.
+  template <class... Values>
+  std::function<void(Values...)> guarded(std::function<void(Values...)> react) {
+    return [this, react = std::move(react)](Values... values) {
+      if (failure_) return;
+      try {
+        react(values...);
+      } catch (...) {
+        failure_ = std::current_exception();
+      }
+    };
+  }
+
+  template <class T>
+  static T& need(eslapi::KUInterface* simulation) {
+    if (T* found = eslapi::obtain<T>(simulation)) return *found;
+    throw std::runtime_error(std::string("Required simulation interface is not available: ") + T::name);
+  }
+
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) final {
+    return eslapi::answerAs<QTR::v1::PluginInstance>(this, name, minRevision, actualRevision);
+  }
+  eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface* simulation) final {
+    simulation_ = simulation;
+    attachToSimulation();
+    return eslapi::KUMO_STATUS_OK;
+  }
+  void Release() final {
+    const std::unique_ptr<GenericPlugin> self(this);
+    subscriptions_.clear();
+    if (failure_) std::rethrow_exception(failure_);
+    simulationEnded();
+  }
+
+  std::string name_;
+  eslapi::KUInterface* simulation_ = nullptr;
+  std::vector<TraceSubscription> subscriptions_;
+  std::exception_ptr failure_;
+};
+
+/// Makes plug-ins of the class `P` and sets its members from parameters, with the rows of a component type.
+template <class P>
+class GenericPluginFactory final : public QTR::v1::PluginFactory {
+ public:
+  GenericPluginFactory(std::string type, std::vector<ParameterOf<P>> parameters)
+      : type_(std::move(type)), parameters_(std::move(parameters)) {}
+
+ private:
+  const char* GetType() override { return type_.c_str(); }
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return eslapi::answerAs<QTR::v1::PluginFactory>(this, name, minRevision, actualRevision);
+  }
+  uint32_t GetNumberOfParameters() override { return parameters_.size(); }
+  eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) override {
+    if (!infos) return eslapi::KUMO_STATUS_IllegalArgument;
+    for (uint32_t i = 0; i < parameters_.size(); ++i) {
+      infos[i] = parameters_[i].record();
+      infos[i].id = i;
+    }
+    return eslapi::KUMO_STATUS_OK;
+  }
+  eslapi::KUInterface* Instantiate(const char* instanceName, uint32_t count,
+                                   const eslapi::KUMOParameterValue_t* values) override {
+    auto plugin = std::make_unique<P>();
+    plugin->name_ = instanceName;
+    for (const auto& parameter : parameters_) parameter.set(*plugin, parameter.defaultValue);
+    for (const auto& [id, type, number, text] : std::span(values, count)) {
+      ParameterValue value(text.str());
+      value.number = number;
+      if (id < parameters_.size()) parameters_[id].set(*plugin, value);
+    }
+    return plugin.release();
+  }
+  void Release() override {}
+
+  const std::string type_;
+  const std::vector<ParameterOf<P>> parameters_;
+};
+
+}  // namespace kt

@@ -1,0 +1,78 @@
+// What the program and a plug-in library see of each other. A library exports `GetKUInterface`, without
+// arguments, which leads to a factory; plugins/plugin.h has all of it ready for authors.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "components/debug_records.h"
+#include "framework/interfaces.h"
+
+namespace QTR {
+
+/// What a plug-in is told of, in this order.
+enum class PluginPhase : uint32_t {
+  InitialPluginLoadingComplete = 0,  // all plug-ins exist, the platform doesn't
+  PluginsConnectToPlugins = 1,
+  RegisterInstances = 8,  // the platform exists: its components and their trace sources can be found
+};
+
+namespace v0 {
+
+/// Describes the parameters of a plug-in and makes its instances.
+class PluginFactory : public eslapi::KUInterface {
+ public:
+  static constexpr const char* name = "PluginFactory0";
+  static constexpr uint32_t revision = 0;
+
+  virtual uint32_t GetNumberOfParameters() = 0;
+  /// Fills as many records as there are parameters.
+  virtual eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) = 0;
+  /// A PluginInstance, or null. A value belongs to the parameter with its id.
+  virtual eslapi::KUInterface* Instantiate(const char* instanceName, uint32_t count,
+                                           const eslapi::KUMOParameterValue_t* values) = 0;
+  virtual void Release() = 0;
+};
+
+class PluginInstance : public eslapi::KUInterface {
+ public:
+  static constexpr const char* name = "PluginInstance0";
+  static constexpr uint32_t revision = 0;
+
+  /// In the last phase. `simulation` leads to "kt.ComponentRegistry" and "SystemTraceInterface1".
+  virtual eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface* simulation) = 0;
+  /// The run is over. The plug-in destroys itself.
+  virtual void Release() = 0;
+  virtual const char* GetName() = 0;
+};
+
+}  // namespace v0
+
+namespace v1 {
+
+class PluginFactory : public v0::PluginFactory {
+ public:
+  static constexpr uint32_t revision = 1;
+  /// What the names of its instances and their parameters start with.
+  virtual const char* GetType() { return "TRACE"; }
+};
+
+class PluginInstance : public v0::PluginInstance {
+ public:
+  static constexpr uint32_t revision = 1;
+  /// Comes in place of RegisterSimulation for the phases that the plug-in supports.
+  virtual eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface* /*simulation*/,
+                                                       PluginPhase /*phase*/) {
+    return eslapi::KUMO_STATUS_OK;
+  }
+  virtual bool IsPhaseSupported(PluginPhase phase) {
+    return phase == PluginPhase::InitialPluginLoadingComplete;
+  }
+  /// The phases that will come, before the first of them.
+  virtual eslapi::KUMOReturn_t SetSimulationPhases(std::span<const PluginPhase> /*phases*/) {
+    return eslapi::KUMO_STATUS_OK;
+  }
+};
+
+}  // namespace v1
+}  // namespace QTR

@@ -1,0 +1,256 @@
+#include "plugins/plugin_manager.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <stdexcept>
+#include <utility>
+
+#include "components/parameter_values.h"
+#include "framework/paths.h"
+#include "framework/text.h"
+#include "trace/system_trace.h"
+
+namespace kt {
+
+using QTR::PluginPhase;
+
+namespace {
+
+constexpr PluginPhase kPhases[] = {PluginPhase::InitialPluginLoadingComplete,
+                                   PluginPhase::PluginsConnectToPlugins, PluginPhase::RegisterInstances};
+
+bool removePrefix(std::string_view& text, std::string_view prefix) {
+  const bool found = text.starts_with(prefix);
+  if (found) text.remove_prefix(prefix.size());
+  return found;
+}
+
+/// What a user writes to name a plug-in.
+struct Specification {
+  explicit Specification(std::string_view text);
+
+  std::vector<std::pair<std::string, std::string>> settings;
+  std::string instance;
+  std::string file;
+  std::string path;
+  bool isQuiet = false;
+};
+
+Specification::Specification(std::string_view text) {
+  while (removePrefix(text, "|")) {
+    const size_t end = text.find('|');
+    if (end == text.npos) throw std::runtime_error("Mismatched '|' at '" + std::string(text) + "'");
+    const std::string_view setting = text.substr(0, end);
+    const size_t equals = std::min(setting.find('='), end);
+    settings.emplace_back(setting.substr(0, equals), setting.substr(std::min(equals + 1, end)));
+    text.remove_prefix(end + 1);
+  }
+  if (const size_t equals = text.find('='); equals != text.npos) {
+    instance = text.substr(0, equals);
+    text.remove_prefix(equals + 1);
+  }
+  file = text;
+  isQuiet = removePrefix(text, "<<quiet>>");
+  const bool isBesideProgram = removePrefix(text, "<<exec_path>>");
+  if (text.empty()) throw std::runtime_error("no library is named");
+  if (text.starts_with("<<internal><"))
+    throw std::runtime_error("this program has no such plug-in in itself");
+  const std::filesystem::path named = text;
+  // Without a directory the system would look for the library in its own ones.
+  path = isBesideProgram ? programPath().parent_path() / named.relative_path() : absolute(named);
+  if (instance.empty()) instance = named.stem();
+}
+
+QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library) {
+  const auto getInterface = library.getSymbol<eslapi::KUInterface*()>("GetKUInterface");
+  if (!getInterface) {
+    throw std::runtime_error(
+        "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?");
+  }
+  eslapi::KUInterface* const entry = getInterface();
+  if (!entry) throw std::runtime_error("Plugin's GetKUInterface method did return a 0 pointer.");
+  if (auto* factory = eslapi::obtain<QTR::v0::PluginFactory>(entry)) return *factory;
+  throw std::runtime_error("Plugin does not implement a PluginFactory method.");
+}
+
+void check(const char* call, eslapi::KUMOReturn_t status) {
+  if (status == eslapi::KUMO_STATUS_OK) return;
+  const auto names = namesOf(status);
+  throw std::runtime_error(std::string(call) + " returned error " +
+                           std::string(status < names.size() ? names[status] : "KUMO_STATUS_(unknown)"));
+}
+
+}  // namespace
+
+template <class Step>
+bool PluginManager::attempt(const char* doing, const std::string& file, Step step) {
+  std::string reason = "unknown exception";
+  try {
+    step();
+    return true;
+  } catch (const std::exception& error) {
+    reason = error.what();
+  } catch (...) {
+  }
+  std::cerr << "When " << doing << " plugin \"" << file << "\":\n" << reason << std::endl;
+  ++failures_;
+  return false;
+}
+
+// ---- Loading
+
+void PluginManager::loadFromEnvironment() {
+  for (const char* variable : {"QN_TRACE_PLUGINS", "QN_PLUGINS"}) {
+    const char* const list = std::getenv(variable);
+    for (const std::string_view entry : split(list ? list : "", ';'))
+      if (!entry.empty()) load(std::string(entry));
+  }
+}
+
+void PluginManager::load(const std::string& text) {
+  attempt("loading", text, [&] {
+    const Specification specification(text);
+    std::string error;
+    const DynamicLibrary library = DynamicLibrary::load(specification.path, error);
+    if (!library && specification.isQuiet) return;
+    if (!library) throw std::runtime_error("Error loading plugin: " + error);
+
+    QTR::v0::PluginFactory& factory = findFactory(library);
+    auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
+    const std::string type = typed ? typed->GetType() : "TRACE";
+    Plugin plugin{specification.file, uniqueName(type + "." + specification.instance), library, factory};
+    std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
+    if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
+    for (auto& info : infos) {
+      info.name = plugin.name + "." + info.name.str();
+      plugin.parameters.push_back({info, eslapi::defaultTextOf(info)});
+    }
+    plugins_.push_back(std::move(plugin));
+    applySettings(plugins_.back(), specification.settings);
+  });
+}
+
+/// With a number behind it when there is one of that name.
+std::string PluginManager::uniqueName(const std::string& name) const {
+  std::string candidate = name;
+  for (unsigned number = 0; std::ranges::find(plugins_, candidate, &Plugin::name) != plugins_.end(); ++number)
+    candidate = name + std::to_string(number);
+  return candidate;
+}
+
+// ---- Parameters
+
+void PluginManager::applySettings(Plugin& plugin, const Settings& settings) {
+  std::string unknown;
+  for (const auto& [name, value] : settings) {
+    if (Parameter* parameter = findParameter(plugin.name + "." + name)) {
+      const bool isFlag = value.empty() && parameter->info.dataType == eslapi::KUMO_PARAM_BOOL;
+      parameter->value = isFlag ? "true" : value;
+      parameter->isFixed = true;
+    } else {
+      unknown += "Unknown parameter |" + name + "=" + value + "| for " + plugin.name + "\n";
+    }
+  }
+  if (!unknown.empty()) throw std::runtime_error(unknown.substr(0, unknown.size() - 1));
+}
+
+PluginManager::Parameter* PluginManager::findParameter(std::string_view name) {
+  for (Plugin& plugin : plugins_)
+    for (Parameter& parameter : plugin.parameters)
+      if (parameter.info.name == name) return &parameter;
+  return nullptr;
+}
+
+bool PluginManager::setParameter(std::string_view name, const std::string& value) {
+  Parameter* const parameter = findParameter(name);
+  if (parameter && !parameter->isFixed) parameter->value = value;
+  return parameter;
+}
+
+bool PluginManager::getParameter(std::string_view name, std::string& value) {
+  Parameter* const parameter = findParameter(name);
+  if (parameter) value = parameter->value;
+  return parameter;
+}
+
+void PluginManager::listParameters(std::vector<eslapi::KUMOParameterInfo_t>& infos) const {
+  for (const Plugin& plugin : plugins_)
+    for (const Parameter& parameter : plugin.parameters) infos.push_back(parameter.info);
+}
+
+void PluginManager::listValues(std::map<std::string, std::string>& values) const {
+  for (const Plugin& plugin : plugins_)
+    for (const Parameter& parameter : plugin.parameters) values.emplace(parameter.info.name, parameter.value);
+}
+
+// ---- The run
+
+bool PluginManager::instantiate() {
+  if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
+  for (Plugin& plugin : plugins_) attempt("loading", plugin.file, [&] { instantiate(plugin); });
+  return enter(PluginPhase::InitialPluginLoadingComplete) && enter(PluginPhase::PluginsConnectToPlugins);
+}
+
+void PluginManager::instantiate(Plugin& plugin) {
+  std::vector<eslapi::KUMOParameterValue_t> values;
+  for (const auto& [info, text, isFixed] : plugin.parameters) {
+    std::string fault;
+    auto value = eslapi::parseParameterValue(info, text, fault);
+    if (!value) {
+      std::cerr << "Warning: '" << info.name.view() << "': " << fault << ": '" << text
+                << "', default value will be used instead" << std::endl;
+      value = {.parameterID = info.id,
+               .dataType = info.dataType,
+               .intValue = info.defaultValue,
+               .stringValue = info.defaultString};
+    }
+    values.push_back(*value);
+  }
+  eslapi::KUInterface* const instance =
+      plugin.factory.Instantiate(plugin.name.c_str(), values.size(), values.data());
+  if (!instance) throw std::runtime_error("Failed to instantiate plugin instance \"" + plugin.name + "\".");
+  plugin.instance = eslapi::obtain<QTR::v0::PluginInstance>(instance);
+  if (!plugin.instance) {
+    throw std::runtime_error(
+        "Plugin does not implement PluginInstance interface of at least revision 0.\n"
+        "Please update the plugin to a newer version.");
+  }
+}
+
+bool PluginManager::attach() {
+  if (auto* traces = ComponentRegistry::obtain<KTTraceManager>(&simulation_, "qtrRegistry"))
+    registerAs(offered_, traces);
+  return enter(PluginPhase::RegisterInstances);
+}
+
+bool PluginManager::enter(PluginPhase phase) {
+  const bool isVerbose = std::getenv("QN_PLUGINS_VERBOSE") || std::getenv("QN_TRACE_PLUGINS_VERBOSE");
+  bool isGood = true;
+  for (Plugin& plugin : plugins_) {
+    if (!plugin.instance) continue;
+    isGood &= attempt("registering", plugin.file, [&] {
+      auto* const phased = eslapi::obtain<QTR::v1::PluginInstance>(plugin.instance);
+      if (phased && phase == kPhases[0]) check("SetSimulationPhases()", phased->SetSimulationPhases(kPhases));
+      if (phased && phased->IsPhaseSupported(phase)) {
+        check("RegisterSimulationPhase()", phased->RegisterSimulationPhase(&offered_, phase));
+      } else if (phase == PluginPhase::RegisterInstances) {
+        check("RegisterSimulation()", plugin.instance->RegisterSimulation(&offered_));
+      }
+      if (isVerbose)
+        std::cout << "Successfully registered plugin \"" << plugin.name << "\" with simulation." << std::endl;
+    });
+  }
+  if (!isGood) std::cerr << "Error in plugin detected, aborting." << std::endl;
+  return isGood;
+}
+
+void PluginManager::release() {
+  for (Plugin& plugin : plugins_) {
+    if (auto* const instance = std::exchange(plugin.instance, nullptr))
+      attempt("running", plugin.file, [&] { instance->Release(); });
+  }
+}
+
+}  // namespace kt

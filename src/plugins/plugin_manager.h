@@ -1,0 +1,79 @@
+// The plug-ins of a run: loads them, holds their parameters until they are made, and tells them of its
+// phases.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "framework/dynamic_library.h"
+#include "plugins/plugin_interfaces.h"
+
+namespace kt {
+
+/// A plug-in that fails is named on the standard error stream and counted, and the run goes on without it.
+class PluginManager {
+ public:
+  /// `simulation` leads to the component registry.
+  explicit PluginManager(eslapi::KUInterface& simulation) : simulation_(simulation) {}
+  ~PluginManager() { release(); }
+  PluginManager(const PluginManager&) = delete;
+
+  /// Loads the plug-ins that QN_TRACE_PLUGINS and QN_PLUGINS name, separated by semicolons.
+  void loadFromEnvironment();
+  /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
+  /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded.
+  void load(const std::string& specification);
+
+  /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value from a
+  /// specification stays.
+  bool setParameter(std::string_view name, const std::string& value);
+  bool getParameter(std::string_view name, std::string& value);
+  void listParameters(std::vector<eslapi::KUMOParameterInfo_t>& infos) const;
+  void listValues(std::map<std::string, std::string>& values) const;
+
+  /// Makes the plug-ins and lets them find each other, before there is a platform. False when one refuses.
+  bool instantiate();
+  /// Lets them attach to the platform, before it runs. False when one refuses.
+  bool attach();
+  /// Tells them that the run is over.
+  void release();
+
+  size_t failures() const { return failures_; }
+
+ private:
+  struct Parameter {
+    eslapi::KUMOParameterInfo_t info;  // under its full name, with the plug-in's own id
+    std::string value;
+    bool isFixed = false;
+  };
+  struct Plugin {
+    std::string file;  // as the user has written it
+    std::string name;  // "TYPE.instance"
+    DynamicLibrary library;
+    QTR::v0::PluginFactory& factory;
+    std::vector<Parameter> parameters = {};
+    QTR::v0::PluginInstance* instance = nullptr;
+  };
+
+  using Settings = std::vector<std::pair<std::string, std::string>>;
+
+  std::string uniqueName(const std::string& name) const;
+  void applySettings(Plugin& plugin, const Settings& settings);
+  Parameter* findParameter(std::string_view name);
+  void instantiate(Plugin& plugin);
+  bool enter(QTR::PluginPhase phase);
+
+  /// Does something with a plug-in. False when that throws; the reason is reported.
+  template <class Step>
+  bool attempt(const char* doing, const std::string& file, Step step);
+
+  eslapi::KUInterface& simulation_;
+  eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
+  std::vector<Plugin> plugins_;
+  size_t failures_ = 0;
+};
+
+}  // namespace kt

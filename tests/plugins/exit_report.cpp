@@ -1,0 +1,30 @@
+// An example to copy: says at the end of a run how the target's program ended.
+//
+//   kalu2 --plugin ./exit_report.so -C "REPORT.exit_report.label=The program returned" program.elf
+#include <iostream>
+#include <optional>
+
+#include "plugins/plugin.h"
+
+namespace {
+
+struct ExitReport final : kt::GenericPlugin {
+  void attachToSimulation() override {
+    for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
+      listen(*source, {"EXITCODE"}, [this](int32_t code) { exitCode = code; });
+  }
+  void simulationEnded() override {
+    if (exitCode) std::cout << label << " " << *exitCode << std::endl;
+  }
+
+  std::string label;
+  std::optional<int32_t> exitCode;
+};
+
+}  // namespace
+
+extern "C" eslapi::KUInterface* GetKUInterface() {
+  static kt::GenericPluginFactory<ExitReport> factory{
+      "REPORT", {{"label", &ExitReport::label, "Exit code", "What stands before the number"}}};
+  return &factory;
+}

@@ -1,0 +1,44 @@
+// Fails where the environment variable FAULT says.
+#include <cstdlib>
+
+#include "plugins/plugin.h"
+
+namespace {
+
+bool failsAt(const std::string& place) {
+  const char* const fault = std::getenv("FAULT");
+  return fault && fault == place;
+}
+
+void failAt(const std::string& place) {
+  if (failsAt(place)) throw std::runtime_error("no luck at " + place);
+}
+
+struct Faulty final : kt::GenericPlugin {
+  Faulty() { failAt("creation"); }
+  void attachToSimulation() override {
+    failAt("attachment");
+    for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
+      listen(*source, {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
+  }
+  void simulationEnded() override { failAt("end"); }
+
+  int64_t depth = 0;
+};
+
+/// Speaks a later revision of the interfaces.
+struct TooNew final : eslapi::KUInterface {
+  eslapi::KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
+};
+
+}  // namespace
+
+extern "C" eslapi::KUInterface* GetKUInterface() {
+  failAt("entry");
+  static TooNew tooNew;
+  static kt::GenericPluginFactory<Faulty> factory{"FAULTY",
+                                                  {{"depth", &Faulty::depth, 1, {1, 9}, "How deep"}}};
+  if (failsAt("null")) return nullptr;
+  if (failsAt("revision")) return &tooNew;
+  return &factory;
+}

@@ -1,0 +1,95 @@
+// Plug-ins as users load them.
+#include <gtest/gtest.h>
+
+#include "runtime/program_runner.h"
+
+namespace {
+
+const std::string kFolder = kt::programPath().parent_path().string() + "/";
+const std::string kExample = kFolder + "exit_report.so", kFaulty = kFolder + "faulty.so";
+
+scx::ProgramResult run(std::vector<std::string> arguments) {
+  arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
+  return scx::runProgram(std::move(arguments));
+}
+bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+
+TEST(Plugins, FollowARunAndSpeakAtItsEnd) {
+  const std::string hello = "firmware/hello.elf";
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"--plugin", kExample}, "Hello, world\nExit code 3\n"},
+      {{"--plugin", kExample, "-C", "REPORT.exit_report.label=Ended with"}, "Ended with 3\n"},
+      {{"--plugin", "|label=A|a=" + kExample, "--plugin", "|label=B|a=" + kExample, "-C",
+        "REPORT.a0.label=C"},
+       "A 3\nB 3\n"},
+      {{"--plugin", "<<exec_path>>exit_report.so", "--plugin", "<<quiet>>missing.so"}, "Exit code 3\n"},
+  };
+  for (auto [arguments, report] : cases) {
+    arguments.push_back(hello);
+    const auto result = run(arguments);
+    EXPECT_TRUE(has(result.output, report)) << result.output;
+    EXPECT_EQ(result.errors, "");
+    EXPECT_EQ(result.status, 3);
+  }
+}
+
+TEST(Plugins, ShowTheirParameters) {
+  setenv("QN_PLUGINS", (kFaulty + ";").c_str(), 1);
+  const auto result = run({"-l", "-C", "FAULTY.faulty.depth=3"});
+  unsetenv("QN_PLUGINS");
+  EXPECT_TRUE(has(result.output,
+                  "\nFAULTY.faulty.depth=3                                 # (int   , init-time) default = "
+                  "'0x1'    : How deep\n"))
+      << result.output;
+  EXPECT_EQ(result.status, 0);
+}
+
+/// The program says which plug-in failed and why, and its exit code says so, too.
+TEST(Plugins, FailByThemselves) {
+  const std::string idle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // there is no program
+  const std::string library = kFolder + "zurnrqmodel.so", text = "firmware/hello.elf";
+  struct Case {
+    const char* fault;
+    std::string plugin;
+    std::string complaint;
+  };
+  const Case cases[] = {
+      {"", text, "Error loading plugin: "},
+      {"", library, "Plugin does not contain GetKUInterface"},
+      {"", "<<internal><Nothing>>", "no such plug-in"},
+      {"", "|" + kFaulty, "Mismatched '|' at '" + kFaulty + "'"},
+      {"", "|speed=2|" + kFaulty, "Unknown parameter |speed=2| for FAULTY.faulty"},
+      {"null", kFaulty, "Plugin's GetKUInterface method did return a 0 pointer."},
+      {"revision", kFaulty, "Plugin does not implement a PluginFactory method."},
+      {"entry", kFaulty, "no luck at entry"},
+      {"creation", kFaulty, "no luck at creation"},
+      {"attachment", kFaulty, "no luck at attachment\nError in plugin detected, aborting."},
+      {"field", kFaulty, "there is no field NOTHING"},
+      {"end", kFaulty, "no luck at end"},
+  };
+  for (const auto& [fault, plugin, complaint] : cases) {
+    setenv("FAULT", fault, 1);
+    const auto result = run({"--plugin", plugin, "-C", idle, "--simlimit", "0.001"});
+    EXPECT_TRUE(has(result.errors, " plugin \"" + plugin + "\":\n")) << result.errors;
+    EXPECT_TRUE(has(result.errors, complaint)) << result.errors;
+    EXPECT_EQ(result.status, 1) << complaint;
+  }
+
+  setenv("FAULT", "event", 1);
+  const auto result = run({"--plugin", kFaulty, "--plugin", kExample, text});
+  EXPECT_TRUE(has(result.errors, "no luck at event\n")) << result.errors;
+  EXPECT_TRUE(has(result.output, "Hello, world\nExit code 3\n")) << result.output;
+  unsetenv("FAULT");
+}
+
+TEST(Plugins, RefuseUnsuitableParameters) {
+  const auto value = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.depth=12", "firmware/hello.elf"});
+  EXPECT_EQ(value.errors,
+            "Warning: 'FAULTY.faulty.depth': value is out of range: '12', default value will be used "
+            "instead\n");
+  const auto name = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.dept=2"});
+  EXPECT_TRUE(has(name.errors, "parameter FAULTY.faulty.dept not set")) << name.errors;
+  EXPECT_EQ(name.status, 1);
+}
+
+}  // namespace
