@@ -304,8 +304,10 @@ void scheduler_mapping::setMinSyncLatency(uint64_t ticks) {
 uint64_t scheduler_mapping::getNextSyncPoint() const {
   uint64_t sync = tlm::tlm_global_quantum::instance().compute_local_quantum().value();
   if (sync / 2 >= minSyncLatency_) {
-    // Without a pending event this is the end of time, which is later than any quantum.
-    uint64_t event = sc_core::sc_time_to_pending_activity(sc_core::sc_get_curr_simcontext()).value();
+    // Whether other host threads want something right now must not matter: runs would differ.
+    sc_core::sc_time next;
+    const bool isDue = sc_core::sc_get_curr_simcontext()->next_time(next);
+    const uint64_t event = isDue ? next.value() - getCurrentTime() : 0;
     if (event > 0 && event >= minSyncLatency_ && event <= sync - minSyncLatency_) sync = event;
   }
   trace(traces_, Traces::Quantum, kTitle, "getNextSyncPoint(): %lu", sync);

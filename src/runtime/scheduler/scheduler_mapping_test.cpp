@@ -90,6 +90,8 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
       scheduler->setMinSyncLatency(c.minSyncLatency);
       if (c.event) timer->set(c.event);
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
+      kt::TaskQueue::instance().post([] {});  // as another host thread does at any time
+      EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
     }
   });
   runUntil(1'000'000);
