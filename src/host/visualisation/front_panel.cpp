@@ -159,18 +159,17 @@ void FrontPanel::drawConsole() {
 bool FrontPanel::handleEvents() {
   // A click lasts until the next call, however short it is: software has to see it.
   state_.pressed &= ~std::exchange(released_, 0);
-  const auto buttonOf = [](const VisEvent& event) -> uint8_t {
-    if (event.keyCode == kKey0) return PanelState::Button0;
-    return event.keyCode == kKey1 ? PanelState::Button1 : 0;
-  };
   for (VisEvent event; window_->pollEvent(event);) {
+    const uint8_t button = event.keyCode == kKey0   ? PanelState::Button0
+                           : event.keyCode == kKey1 ? PanelState::Button1
+                                                    : 0;
     switch (event.type) {
       case VisEventType::KeyDown:
-        state_.pressed |= buttonOf(event);
-        released_ &= ~buttonOf(event);
+        state_.pressed |= button;
+        released_ &= ~button;
         break;
       case VisEventType::KeyUp:
-        released_ |= buttonOf(event);
+        released_ |= button;
         break;
       case VisEventType::MouseDown:
         press(event);

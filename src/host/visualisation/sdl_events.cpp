@@ -5,28 +5,23 @@
 
 namespace {
 
+// clang-format off
 /// SDL's scan codes in the order of our key codes, which begin with 1.
 constexpr uint8_t kScanCodes[] = {
-    41,  // Escape
-    58,  59,  60,  61,  62,  63,  64, 65, 66, 67, 68,
-    69,                                                // F1 to F12
-    154, 71,  72,  104, 105, 106,                      // SysReq, Scroll Lock, Pause, F13 to F15
-    53,  30,  31,  32,  33,  34,  35, 36, 37, 38, 39,  // grave accent, 1 to 9, 0
-    45,  46,  42,                                      // minus, equals, Backspace
-    43,  20,  26,  8,   21,  23,  28, 24, 12, 18, 19,  // Tab, Q to P
-    47,  48,  49,                                      // brackets, backslash
-    224, 4,   22,  7,   9,   10,  11, 13, 14, 15,      // left Ctrl, A to L
-    51,  52,  40,                                      // semicolon, apostrophe, Return
-    225, 29,  27,  6,   25,  5,   17, 16, 54, 55, 56,
-    229,                          // left Shift, Z to M, comma, full stop, slash, right Shift
-    57,  226, 44,  230, 228,      // Caps Lock, left Alt, Space, right Alt, right Ctrl
-    73,  74,  75,  76,  77,  78,  // Insert, Home, Page Up, Delete, End, Page Down
-    82,  80,  81,  79,            // up, left, down, right
-    83,  84,  85,  50,            // Num Lock, keypad / and *, non-US hash
-    95,  96,  97,  86,  92,  93,  94, 87, 89, 90, 91,
-    88,             // keypad 7 to 9, -, 4 to 6, +, 1 to 3, Enter
-    98,  99,  118,  // keypad 0 and full stop, Menu
+    41, 58, 59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 69,       // Escape, F1 to F12
+    154, 71, 72, 104, 105, 106,                               // SysReq, Scroll Lock, Pause, F13 to F15
+    53, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39, 45, 46, 42,   // grave accent, 1 to 0, - = Backspace
+    43, 20, 26, 8, 21, 23, 28, 24, 12, 18, 19, 47, 48, 49,    // Tab, Q to P, brackets, backslash
+    224, 4, 22, 7, 9, 10, 11, 13, 14, 15, 51, 52, 40,         // left Ctrl, A to L, ; ' Return
+    225, 29, 27, 6, 25, 5, 17, 16, 54, 55, 56, 229,           // left Shift, Z to M, , . / right Shift
+    57, 226, 44, 230, 228,                                    // Caps Lock, left Alt, Space, right Alt, right Ctrl
+    73, 74, 75, 76, 77, 78,                                   // Insert, Home, Page Up, Delete, End, Page Down
+    82, 80, 81, 79,                                           // up, left, down, right
+    83, 84, 85, 50,                                           // Num Lock, keypad / and *, non-US hash
+    95, 96, 97, 86, 92, 93, 94, 87,                           // keypad 7 8 9 - 4 5 6 +
+    89, 90, 91, 88, 98, 99, 118,                              // keypad 1 2 3 Enter 0 full stop, Menu
 };
+// clang-format on
 static_assert(std::size(kScanCodes) == 106);
 
 uint32_t keyCodeOf(SDL_Scancode scanCode) {

@@ -44,7 +44,10 @@ VisRect intersection(const VisRect& a, const VisRect& b) {
 
 /// Without these SDL would look for hardware, and might take over a console that somebody works at.
 bool Visualisation::hasDisplay() {
-  return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY") || std::getenv("SDL_VIDEODRIVER");
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
+    if (const char* value = std::getenv(name); value && *value) return true;
+  }
+  return false;
 }
 
 std::unique_ptr<Visualisation> createVisualisation(std::string_view cpuName, std::string titleTemplate) {
@@ -57,10 +60,11 @@ std::unique_ptr<Visualisation> createVisualisation(std::string_view cpuName, std
 
 SDLVisualisation::SDLVisualisation(std::string title) : title_(std::move(title)) {
   if (!hasDisplay()) return;
-  sdl_ = std::make_shared<SDLFunctions>();
-  if (!sdl_->isComplete()) return;
-  sdl_->SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION,
-                    "0");  // loading OpenGL takes longer than the whole start
+  auto sdl = std::make_shared<SDLFunctions>();
+  if (!sdl->isComplete()) return;
+  sdl_ = std::move(sdl);
+  // Loading OpenGL would take longer than the whole start of the program.
+  sdl_->SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   const SignalGuard guard;
   // A display that answers may still have no room for a window.
   available_ = sdl_->SDL_Init(SDL_INIT_VIDEO) == 0 && createWindow(1, 1, SDL_WINDOW_HIDDEN);
@@ -69,7 +73,7 @@ SDLVisualisation::SDLVisualisation(std::string title) : title_(std::move(title))
 SDLVisualisation::~SDLVisualisation() {
   if (grabbing_) releaseMouse();
   screen_.reset();
-  if (available_) sdl_->SDL_Quit();
+  if (sdl_) sdl_->SDL_Quit();
 }
 
 // ---- The window
@@ -101,6 +105,7 @@ void SDLVisualisation::configureWindow(int32_t width, int32_t height) {
   if (!available_) return;
   screen_.reset();
   screen_ = createWindow(width, height, SDL_WINDOW_SHOWN);
+  changed_ = {};
   restoreBackground({0, 0, width, height});
 }
 
@@ -158,6 +163,7 @@ VisBitmap SDLVisualisation::loadBitmap(const std::string& file) {
     const VisRect whole{0, 0, surface->w, surface->h};
     return {std::make_shared<VisImage>(std::move(surface)), whole};
   }
+  std::fprintf(stderr, "The window lacks a picture: %s\n", sdl_->SDL_GetError());
   return {};
 }
 

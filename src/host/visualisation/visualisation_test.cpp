@@ -161,6 +161,7 @@ TEST_F(Window, APushButtonActsLikeAKey) {
 }
 
 TEST(Visualisation, DoesNothingWithoutADisplay) {
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(name);
   testing::internal::CaptureStderr();
   const auto visualisation = createVisualisation("", "");
   EXPECT_FALSE(visualisation->isAvailable());
