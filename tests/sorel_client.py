@@ -34,7 +34,8 @@ class Sorel:
         text = json.dumps(request).encode()
         self.send(b"SorelJson:%d:%s\n" % (len(text), text))
         while (answer := self.receive()).get("id") != request["id"]:
-            self.events.append(answer["params"])
+            if "method" in answer:
+                self.events.append(answer["params"])
         if "error" in answer:
             raise RuntimeError(f"{function}: {answer['error']}")
         return answer["result"]

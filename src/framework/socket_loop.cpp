@@ -73,58 +73,63 @@ SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
     : LoopSocket(std::move(socket)), loop_(loop) {}
 
 void SocketConnection::send(std::string bytes) {
-  const bool isLoopThread = loop_.isLoopThread();
-  if (!isLoopThread) bytes.erase(0, sendAtOnce(bytes));
-  if (bytes.empty()) return;
-  unsent_ += bytes.size();
-  if (isLoopThread) return append(std::move(bytes));
-  loop_.post(
-      [self = shared_from_this(), bytes = std::move(bytes)]() mutable { self->append(std::move(bytes)); });
+  bool isBroken = false, needsLoop = false;
+  {
+    const std::lock_guard lock(outputMutex_);
+    if (closing_ || descriptor() < 0) return;
+    isBroken = output_.size() - sent_ > outputLimit;
+    if (!isBroken) {
+      const bool wasBlocked = blocked_;
+      output_.empty() ? void(output_ = std::move(bytes)) : void(output_ += bytes);
+      isBroken = !flush();
+      needsLoop = blocked_ && !wasBlocked;
+    }
+  }
+  if (loop_.isLoopThread()) {
+    if (isBroken) release();
+  } else if (isBroken) {
+    loop_.post([self = shared_from_this()] { self->release(); });
+  } else if (needsLoop) {
+    loop_.post([] {});  // so that it waits for the socket
+  }
 }
 
-/// Spares the loop the work, and the peer the wait for it, unless there is other output before.
-size_t SocketConnection::sendAtOnce(std::string_view bytes) {
-  const std::lock_guard lock(socketMutex_);
-  if (unsent_ != 0 || descriptor() < 0) return 0;
-  const ssize_t count = ::send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-  return count < 0 ? 0 : count;
-}
-
-void SocketConnection::append(std::string bytes) {
-  if (closing_ || descriptor() < 0) return;
-  if (output_.size() - sent_ > outputLimit) {
-    release();
-    return;
-  }
-  if (output_.empty()) {
-    output_ = std::move(bytes);
-    flush();
-  } else {
-    output_ += bytes;
-  }
+size_t SocketConnection::unsentBytes() const {
+  const std::lock_guard lock(outputMutex_);
+  return output_.size() - sent_;
 }
 
 size_t SocketConnection::trySend(std::string_view bytes) {
+  ssize_t taken = 0;
+  {
+    const std::lock_guard lock(outputMutex_);
+    if (descriptor() >= 0) taken = write(bytes);
+  }
+  if (taken < 0) release();
+  return std::max<ssize_t>(taken, 0);
+}
+
+/// How much the socket takes at once; -1 when the connection is broken. The caller holds the lock.
+ssize_t SocketConnection::write(std::string_view bytes) {
   size_t taken = 0;
-  while (taken < bytes.size() && !blocked_ && descriptor() >= 0) {
-    std::unique_lock lock(socketMutex_);
+  while (taken < bytes.size() && !blocked_) {
     const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
-    lock.unlock();
     if (count >= 0) {
       taken += count;
     } else if (isTemporary(errno)) {
       blocked_ = errno != EINTR;
     } else {
-      release();
+      return -1;
     }
   }
   return taken;
 }
 
-void SocketConnection::flush() {
-  const size_t taken = trySend(std::string_view(output_).substr(sent_));
+/// False when the connection is broken. The caller holds the lock.
+bool SocketConnection::flush() {
+  const ssize_t taken = write(std::string_view(output_).substr(sent_));
+  if (taken < 0) return false;
   sent_ += taken;
-  unsent_ -= taken;
   if (sent_ == output_.size()) {
     output_.clear();
     sent_ = 0;
@@ -132,11 +137,17 @@ void SocketConnection::flush() {
     output_.erase(0, sent_);
     sent_ = 0;
   }
+  return true;
+}
+
+bool SocketConnection::isBlocked() const {
+  const std::lock_guard lock(outputMutex_);
+  return blocked_;
 }
 
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
-  if (!blocked_) return release();
+  if (!isBlocked()) return release();
   closing_ = true;
   loop_.after(std::chrono::seconds(1), [self = shared_from_this()] { self->release(); });
 }
@@ -146,7 +157,7 @@ void SocketConnection::release() {
   // Closing with unread input would reset the connection, and the peer could lose the end of our output.
   char rest[4096];
   for (int i = 0; i < 256 && recv(descriptor(), rest, sizeof rest, 0) > 0;) ++i;
-  const std::lock_guard lock(socketMutex_);
+  const std::lock_guard lock(outputMutex_);
   LoopSocket::release();
 }
 
@@ -166,16 +177,21 @@ std::string SocketConnection::peerAddress() const {
 
 short SocketConnection::wanted() const {
   const bool reading = !closing_ && input.size() < inputLimit;
-  return static_cast<short>((reading ? POLLIN : 0) | (blocked_ ? POLLOUT : 0));
+  return static_cast<short>((reading ? POLLIN : 0) | (isBlocked() ? POLLOUT : 0));
 }
 
 void SocketConnection::ready(short events) {
   try {
     if (events & POLLOUT) {
-      blocked_ = false;
-      flush();
-      if (!blocked_ && onDrained) onDrained();
-      if (!blocked_ && closing_) release();
+      bool isBroken = false;
+      {
+        const std::lock_guard lock(outputMutex_);
+        blocked_ = false;
+        isBroken = !flush();
+      }
+      if (isBroken) return release();
+      if (!isBlocked() && onDrained) onDrained();
+      if (!isBlocked() && closing_) release();
     }
     if (events & POLLIN) {
       receive();

@@ -56,7 +56,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   void send(std::string bytes);
   /// What send() was given and the socket hasn't taken yet. Any thread may ask.
-  size_t unsentBytes() const { return unsent_; }
+  size_t unsentBytes() const;
   /// Gives the socket what it takes at once and returns how much that was. After a short count onDrained
   /// follows.
   size_t trySend(std::string_view bytes);
@@ -67,23 +67,22 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   short wanted() const override;
   void ready(short events) override;
-  bool isSending() const override { return blocked_ && descriptor() >= 0; }
+  bool isSending() const override { return isBlocked() && descriptor() >= 0; }
   void release() override;
   void closed() override;
 
  private:
   void receive();
-  size_t sendAtOnce(std::string_view bytes);
-  void append(std::string bytes);
-  void flush();
+  ssize_t write(std::string_view bytes);
+  bool flush();
+  bool isBlocked() const;
 
   SocketLoop& loop_;
-  std::mutex socketMutex_;  // other threads may write to the socket, too
-  std::atomic<size_t> unsent_ = 0;
-  std::string output_;  // not yet taken by the socket, from `sent_` on
+  std::atomic<bool> closing_ = false;
+  mutable std::mutex outputMutex_;  // also keeps the socket open while it is written to
+  std::string output_;              // not yet taken by the socket, from `sent_` on
   size_t sent_ = 0;
   bool blocked_ = false;  // the socket has refused bytes
-  bool closing_ = false;
 };
 
 /// The loop and its thread. A handler may use everything here; other threads use listen(), post() and stop().

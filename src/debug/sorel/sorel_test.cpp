@@ -404,6 +404,14 @@ TEST_F(SorelServer, SurvivesHostileClients) {
       attacker.send(attack);
       silent.push_back(std::make_unique<kt::SocketTestClient>(std::move(attacker)));
     }
+    kt::SocketTestClient greedy(port);  // asks for 50 megabytes and reads nothing
+    greedy.send(good);
+    std::string questions;
+    for (int i = 0; i < 2000; ++i) {
+      questions += frame(
+          R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"instance_getFunctionInfo"})");
+    }
+    greedy.send(questions);
     kt::SocketTestClient honest(port);
     honest.send(good);
     readHeader(honest);

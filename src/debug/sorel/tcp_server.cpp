@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 #include <thread>
+#include <utility>
 
 #include "framework/numbers.h"
 #include "framework/tasks.h"
@@ -12,11 +13,19 @@ namespace sorel {
 
 namespace {
 
-constexpr size_t kMaxQueuedBytes = 4 << 20;  // a client that is further ahead isn't read from
+constexpr size_t kMaxQueuedBytes = 64 << 10;  // a client that is further ahead isn't read from
 constexpr size_t kTaskOverhead = 256;
 constexpr size_t kUsualInput = 1 << 16;
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr std::chrono::seconds kPatience{5};
+
+/// A client that leaves more than this unread has to wait, or makes the simulation wait if it wants events.
+size_t sendBufferLimit() {
+  static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
+  return limit;
+}
+
+size_t costOf(const Words& message) { return message.size() * sizeof(uint64_t) + kTaskOverhead; }
 
 bool isVerbose() {
   static const bool verbose = kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE") != 0;
@@ -34,11 +43,13 @@ SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::Soc
 void SorelRpcAdapterTcp::start() {
   const auto self = shared_from_this();
   if (isVerbose()) sorelLogInfo(logName_, "new connection with " + connection_->peerAddress() + "\n");
-  post([self] { self->channelId_ = self->router_.registerChannel(self); }, 0);
+  post([self] { self->channelId_ = self->router_.registerChannel(self); });
   stream.onMessage = [this](Words words) {
-    const size_t bytes = words.size() * sizeof(uint64_t);
-    post([self = shared_from_this(), words = std::move(words)] { self->handleIncomingMessage(words); },
-         bytes);
+    queuedBytes_ += costOf(words);
+    post([self = shared_from_this(), words = std::move(words)]() mutable {
+      self->inbox_.push_back(std::move(words));
+      self->serveInbox();
+    });
   };
   stream.onReply = [this](std::string bytes) { connection_->send(std::move(bytes)); };
   stream.onClose = [this] { connection_->close(); };
@@ -50,13 +61,15 @@ void SorelRpcAdapterTcp::start() {
   };
   connection_->onData = [self] { self->receive(); };
   connection_->onClosed = [self] {
+    self->stream.take(self->connection_->input);  // the last words of a client that had to wait
     self->closed_ = true;
     if (isVerbose()) sorelLogInfo(self->logName_, "connection closed\n");
-    self->post([self] { self->connectionLost(); }, 0);
+    self->post([self] { self->connectionLost(); });
   };
 }
 
 void SorelRpcAdapterTcp::receive() {
+  if (closed_) return;
   if (queuedBytes_ > kMaxQueuedBytes) {
     isPaused_ = true;
     if (queuedBytes_ > kMaxQueuedBytes) {  // else the simulation thread may have missed the pause
@@ -68,20 +81,36 @@ void SorelRpcAdapterTcp::receive() {
   connection_->inputLimit = std::max(stream.take(connection_->input), kUsualInput);
 }
 
-void SorelRpcAdapterTcp::post(std::function<void()> task, size_t bytes) {
-  bytes += kTaskOverhead;
-  queuedBytes_ += bytes;
-  kt::TaskQueue::instance().post(
-      [self = shared_from_this(), task = std::move(task), bytes] {
-        const bool enough = (self->queuedBytes_ -= bytes) <= kMaxQueuedBytes;
-        if (enough && self->isPaused_.exchange(false) && !self->closed_)
-          self->loop_.post([self] { self->receive(); });
-        task();
-      },
-      &router_);
+void SorelRpcAdapterTcp::post(std::function<void()> task) {
+  kt::TaskQueue::instance().post(std::move(task), &router_);
 }
 
 // --- On the simulation thread ---
+
+void SorelRpcAdapterTcp::serveInbox() {
+  while (!inbox_.empty()) {
+    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return serveInboxLater();
+    const Words words = std::move(inbox_.front());
+    inbox_.pop_front();
+    const bool isShort = (queuedBytes_ -= costOf(words)) <= kMaxQueuedBytes;
+    if (isShort && isPaused_.exchange(false) && !closed_) {
+      loop_.post([self = shared_from_this()] { self->receive(); });
+    }
+    handleIncomingMessage(words);
+  }
+}
+
+void SorelRpcAdapterTcp::serveInboxLater() {
+  if (std::exchange(servesLater_, true)) return;
+  loop_.post([self = shared_from_this()] {
+    self->loop_.after(std::chrono::milliseconds(5), [self] {
+      self->post([self] {
+        self->servesLater_ = false;
+        self->serveInbox();
+      });
+    });
+  });
+}
 
 void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
   try {
@@ -122,13 +151,12 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   }
   if (closed_) return;
   connection_->send(stream.frame(words, sendIntegersAsObjects_));
-  waitForPeer();
+  if (message.kind != MessageKind::Response) waitForPeer();
 }
 
 void SorelRpcAdapterTcp::waitForPeer() {
-  static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
   size_t unsent = connection_->unsentBytes();
-  for (auto progress = std::chrono::steady_clock::now(); unsent > limit && !closed_;) {
+  for (auto progress = std::chrono::steady_clock::now(); unsent > sendBufferLimit() && !closed_;) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const auto now = std::chrono::steady_clock::now();
     if (const size_t left = connection_->unsentBytes(); left != unsent) {
@@ -143,6 +171,7 @@ void SorelRpcAdapterTcp::waitForPeer() {
 }
 
 void SorelRpcAdapterTcp::connectionLost() {
+  serveInbox();
   const auto ids = std::exchange(pendingRequestIds_, {});
   for (const uint64_t id : ids) {
     router_.sorelHandleMessage(

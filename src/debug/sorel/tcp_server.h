@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,7 +25,8 @@ class SorelRpcAdapterTcp final : public SorelInterface,
 
   /// On the loop's thread, once; a peer's handlers keep its adapter alive.
   void start();
-  /// Sends a message to the peer. Waits for a peer that reads slowly, and gives up one that doesn't read.
+  /// Sends a message to the peer. Waits for a peer that reads its events slowly, and gives up one that
+  /// doesn't read them.
   void sorelHandleMessage(WordSpan message) override;
   void close() { connection_->close(); }
   bool isClosed() const { return closed_; }
@@ -33,7 +35,9 @@ class SorelRpcAdapterTcp final : public SorelInterface,
 
  private:
   void receive();
-  void post(std::function<void()> task, size_t bytes);
+  void post(std::function<void()> task);
+  void serveInbox();
+  void serveInboxLater();
   void handleIncomingMessage(const Words& words);
   void registerInstance(const Message& message);
   void connectionLost();
@@ -49,6 +53,8 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   std::atomic<bool> closed_ = false;
 
   // Of the simulation thread:
+  std::deque<Words> inbox_;
+  bool servesLater_ = false;
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
