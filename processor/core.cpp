@@ -113,7 +113,7 @@ Stop Core::reasonToStop() {
   if (lockedUp_) return Stop::Lockup;
   if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (std::exchange(hitBreakpoint_, false)) return Stop::Breakpoint;
-  if (sleeping_ && !awake()) return Stop::Sleeping;
+  if (asleep()) return Stop::Sleeping;
   sleeping_ = false;
   takeInterrupt();
   return Stop::Budget;
@@ -123,6 +123,11 @@ void Core::runUntil(uint64_t cycle) {
   if (cycle >= runEnd_) return;
   runEnd_ = cycle;
   leave_ = true;
+}
+
+void Core::jump(uint32_t address) {
+  pc = address & ~1u;
+  sleeping_ = false;
 }
 
 void Core::idle(uint64_t cycles) {
@@ -152,7 +157,7 @@ uint32_t Core::pendingInterrupts() const {
          (controller_.requests() ? kExternalInterrupt : 0);
 }
 
-bool Core::awake() const { return nonMaskable_ || (pendingInterrupts() & mie_); }
+bool Core::isWoken() const { return nonMaskable_ || (pendingInterrupts() & mie_); }
 
 void Core::takeInterrupt() {
   if (std::exchange(nonMaskable_, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);

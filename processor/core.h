@@ -90,8 +90,10 @@ class Core {
   void idle(uint64_t cycles);
   /// How many cycles of sleep the timer allows; the largest number if it won't wake the core.
   uint64_t cyclesToTimer() const;
-  /// True if an interrupt that is pending ends a sleep.
-  bool awake() const;
+  /// True while the core waits for an interrupt and none is pending.
+  bool asleep() const { return sleeping_ && !isWoken(); }
+  /// Goes on at another instruction, also from a sleep.
+  void jump(uint32_t address);
 
   uint64_t cycles() const { return sliceEnd_ - remaining_; }
   uint64_t instructions() const { return cycles() - idleCycles_; }
@@ -170,6 +172,7 @@ class Core {
   void enterHandler(uint32_t cause, uint32_t value);
   void takeInterrupt();
   uint32_t pendingInterrupts() const;
+  bool isWoken() const;
   uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 

@@ -168,7 +168,7 @@ void Processor::loadProgram(const std::string& file) {
     }
   }
   restart();
-  core.pc = program.entry;
+  core.jump(program.entry);
   semihosting_.commandLine = file;
 }
 
@@ -203,11 +203,11 @@ void Processor::threadProc() {
 }
 
 bool Processor::canRun() const {
-  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !asleep_;
+  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !core.asleep();
 }
 
 void Processor::sleep() {
-  if (asleep_) {
+  if (core.asleep()) {
     constexpr uint64_t forGood = uint64_t{1} << 40;
     const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle_ - core.cycles());
     if (cycles < forGood && frequency_ > 0)
@@ -216,7 +216,6 @@ void Processor::sleep() {
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
-  asleep_ = asleep_ && !core.awake();
   if (core.cycles() >= stopAtCycle_) endStep();
 }
 
@@ -225,23 +224,11 @@ void Processor::runQuantum() {
       std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
   const uint64_t left = std::min(stopAtCycle_ - core.cycles(), stopAtInstruction_ - core.instructions());
   const Stop stop = left <= kLongestBlock ? core.step() : core.run(std::min(budget, left - kLongestBlock));
-  switch (stop) {
-    case Stop::Sleeping:
-      asleep_ = true;
-      break;
-    case Stop::Breakpoint:
-      view().reportHit(core.hit());
-      break;
-    case Stop::Lockup:
-      lockUp();
-      break;
-    default:
-      break;
-  }
+  if (stop == Stop::Breakpoint) view().reportHit(core.hit());
+  if (stop == Stop::Lockup) lockUp();
   if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
-  asleep_ = asleep_ && !core.awake();  // an interrupt may have come meanwhile
   if (std::exchange(quits_, false)) quit();  // when simulated time has come as far as the program
 }
 
@@ -343,7 +330,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   core.reset(vector_);
-  ended_ = asleep_ = false;
+  ended_ = false;
   lockup.drive(false);
   sysresetreq.drive(false);
   prequest.pactive(kRunning);
@@ -364,7 +351,7 @@ void Processor::invalidateAttribution(uint64_t range) {
 
 kt::PChannel::presp_t Processor::changePower(uint32_t mode) {
   constexpr uint32_t on = 8;  // and above it the ways to a warm reset
-  return mode >= on || asleep_ ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
+  return mode >= on || core.asleep() ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
 }
 
 // What the core asks for.

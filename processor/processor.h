@@ -103,7 +103,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
-  bool asleep_ = false;
   bool ended_ = false;  // the program has; only a reset starts another
   bool quits_ = false;  // and the simulation with it
 

@@ -70,7 +70,7 @@ void ProcessorView::addRegisters() {
   AddRegister({.name = "pc",
                .description = "Program counter",
                .id = id++,
-               .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.pc = value & ~1u; }},
+               .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }},
                .groups = "General"});
   for (const uint32_t number : kControlRegisters)
     AddRegister({.name = controlRegisterName(number),
