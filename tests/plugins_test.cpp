@@ -33,6 +33,23 @@ TEST(Plugins, FollowARunAndSpeakAtItsEnd) {
   }
 }
 
+TEST(Plugins, CanSpeakSorel) {
+  const std::string greeter = kFolder + "sorel_greeter.so";
+  const std::vector<std::string> arguments{"--plugin",
+                                           greeter,
+                                           "--plugin",
+                                           "|times=2|x=" + greeter,
+                                           "firmware/hello.elf",
+                                           "-C",
+                                           "sorel_greeter.greeting=Salve"};
+  const auto good = run(arguments);
+  EXPECT_TRUE(has(good.output, "Salve from sorel_greeter\nHi from x\nHi from x\n")) << good.output;
+  EXPECT_EQ(good.errors, "");
+  EXPECT_EQ(run({"--plugin", "|times=0|" + greeter, "-l"}).status, 0);
+  const auto bad = run({"--plugin", "|times=0|" + greeter, "firmware/hello.elf"});
+  EXPECT_TRUE(has(bad.errors, "Failed to instantiate plugin instance \"sorel_greeter\".")) << bad.errors;
+}
+
 TEST(Plugins, ShowTheirParameters) {
   setenv("QN_PLUGINS", (kFaulty + ";").c_str(), 1);
   const auto result = run({"-l", "-C", "FAULTY.faulty.depth=3"});
@@ -42,6 +59,9 @@ TEST(Plugins, ShowTheirParameters) {
                   "'0x1'    : How deep\n"))
       << result.output;
   EXPECT_EQ(result.status, 0);
+
+  const auto instances = run({"--list-instances", "--allow-debug-plugin", "--plugin", kExample});
+  EXPECT_TRUE(has(instances.output, ".REPORT.exit_report ")) << instances.output;
 }
 
 /// The program says which plug-in failed and why, and its exit code says so, too.

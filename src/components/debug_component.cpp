@@ -1,21 +1,10 @@
 #include "components/debug_component.h"
 
-#include "components/component_type.h"
-
 namespace kt {
 
 using namespace eslapi;
 
 namespace {
-
-DebugAccess accessTo(const Parameter& parameter, WroughtComponent& component) {
-  if (parameter.kind == ParameterInfo::Kind::Text) {
-    return {[&] { return parameter.get(component).text; },
-            [&](const std::string& text) { parameter.set(component, text); }};
-  }
-  return {[&] { return parameter.get(component).number; },
-          [&](int64_t number) { parameter.set(component, parameter.clamp(number)); }};
-}
 
 DebugAccess accessTo(const RegisterAccess& access, WroughtComponent& component) {
   DebugAccess result([&] { return access.read(component); },
@@ -35,12 +24,7 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
   const ComponentType& type = component.componentType();
   features.targetName = type.name;
   features.targetVersion = type.version;
-  for (const Parameter& parameter : type.parameters) {
-    AddParameter({.id = parameter.id(),
-                  .dataType = static_cast<KUMOParameterType_t>(parameter.kind),
-                  .info = [&parameter] { return parameter.record(); },
-                  .access = accessTo(parameter, component)});
-  }
+  for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component));
   for (const Register& row : type.registers) {
     AddRegister({.name = row.name,
                  .description = row.description,

@@ -1,11 +1,26 @@
 // The debug view that follows from a component's type.
 #pragma once
 
+#include "components/component_type.h"
 #include "components/debug_view.h"
 
 namespace kt {
 
-class WroughtComponent;
+/// A row of parameters as debuggers see it in one of its owners. Both must outlive the view.
+template <class Owner>
+DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner) {
+  DebugAccess access;
+  if (row.kind == ParameterInfo::Kind::Text) {
+    access = {[&] { return row.get(owner).text; }, [&](const std::string& text) { row.set(owner, text); }};
+  } else {
+    access = {[&] { return row.get(owner).number; },
+              [&](int64_t number) { row.set(owner, row.clamp(number)); }};
+  }
+  return {.id = row.id(),
+          .dataType = static_cast<eslapi::KUMOParameterType_t>(row.kind),
+          .info = [&row] { return row.record(); },
+          .access = access};
+}
 
 /// Shows the parameters and registers of a component's type, and reaches them through the component's own
 /// code. A processor derives from it and adds what only it has.

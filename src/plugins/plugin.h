@@ -18,9 +18,10 @@
 //     return &factory;
 //   }
 //
-// Build it as a shared library that links libkalu2base, and give it to the program:
+// Build it as a shared library and give it to the program:
 //
-//   kalu2 --plugin ./exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
+//   c++ -std=c++20 -O2 -shared -fPIC -Isrc exit_report.cpp -o exit_report.so
+//   kalu2 --plugin exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
 #pragma once
 
 #include <exception>
@@ -30,7 +31,7 @@
 #include <utility>
 #include <vector>
 
-#include "components/component_type.h"
+#include "components/debug_component.h"
 #include "plugins/plugin_interfaces.h"
 #include "trace/subscription.h"
 #include "trace/system_trace.h"
@@ -49,6 +50,10 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   virtual void attachToSimulation() = 0;
   /// Nothing happens any more; the components still exist.
   virtual void simulationEnded() {}
+
+  /// Shows the plug-in's parameters to debuggers, who may change those with Change::AtRunTime. Registers can
+  /// be added until the plug-in is attached.
+  KUMOBase debugView;
 
   /// The traces of all components.
   KTTraceManager& traces() const { return need<KTTraceManager>(simulation_); }
@@ -86,7 +91,9 @@ class GenericPlugin : public QTR::v1::PluginInstance {
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) final {
-    return eslapi::answerAs<QTR::v1::PluginInstance>(this, name, minRevision, actualRevision);
+    if (auto* self = eslapi::answerAs<QTR::v1::PluginInstance>(this, name, minRevision, actualRevision))
+      return self;
+    return debugView.ObtainInterface(name, minRevision, actualRevision);
   }
   eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface* simulation) final {
     simulation_ = simulation;
@@ -132,7 +139,10 @@ class GenericPluginFactory final : public QTR::v1::PluginFactory {
                                    const eslapi::KUMOParameterValue_t* values) override {
     auto plugin = std::make_unique<P>();
     plugin->name_ = instanceName;
-    for (const auto& parameter : parameters_) parameter.set(*plugin, parameter.defaultValue);
+    for (const auto& parameter : parameters_) {
+      parameter.set(*plugin, parameter.defaultValue);
+      plugin->debugView.AddParameter(debugParameter(parameter, *plugin));
+    }
     for (const auto& [id, type, number, text] : std::span(values, count)) {
       ParameterValue value(text.str());
       value.number = number;

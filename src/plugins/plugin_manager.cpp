@@ -63,18 +63,6 @@ Specification::Specification(std::string_view text) {
   if (instance.empty()) instance = named.stem();
 }
 
-QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library) {
-  const auto getInterface = library.getSymbol<eslapi::KUInterface*()>("GetKUInterface");
-  if (!getInterface) {
-    throw std::runtime_error(
-        "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?");
-  }
-  eslapi::KUInterface* const entry = getInterface();
-  if (!entry) throw std::runtime_error("Plugin's GetKUInterface method did return a 0 pointer.");
-  if (auto* factory = eslapi::obtain<QTR::v0::PluginFactory>(entry)) return *factory;
-  throw std::runtime_error("Plugin does not implement a PluginFactory method.");
-}
-
 void check(const char* call, eslapi::KUMOReturn_t status) {
   if (status == eslapi::KUMO_STATUS_OK) return;
   const auto names = namesOf(status);
@@ -117,10 +105,11 @@ void PluginManager::load(const std::string& text) {
     if (!library && specification.isQuiet) return;
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
 
-    QTR::v0::PluginFactory& factory = findFactory(library);
+    QTR::v0::PluginFactory& factory = findFactory(library, specification.path);
     auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
-    const std::string type = typed ? typed->GetType() : "TRACE";
-    Plugin plugin{specification.file, uniqueName(type + "." + specification.instance), library, factory};
+    std::string type = typed ? typed->GetType() : "TRACE";
+    if (!type.empty()) type += ".";
+    Plugin plugin{specification.file, uniqueName(type + specification.instance), library, factory};
     std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
     if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
     for (auto& info : infos) {
@@ -130,6 +119,21 @@ void PluginManager::load(const std::string& text) {
     plugins_.push_back(std::move(plugin));
     applySettings(plugins_.back(), specification.settings);
   });
+}
+
+QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library,
+                                                   const std::string& path) const {
+  const auto getInterface = library.getSymbol<eslapi::KUInterface*()>("GetKUInterface");
+  if (!getInterface && openSorelPlugin && library.getSymbol<void()>("sorelInitPlugin"))
+    return openSorelPlugin(path);
+  if (!getInterface) {
+    throw std::runtime_error(
+        "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?");
+  }
+  eslapi::KUInterface* const entry = getInterface();
+  if (!entry) throw std::runtime_error("Plugin's GetKUInterface method did return a 0 pointer.");
+  if (auto* factory = eslapi::obtain<QTR::v0::PluginFactory>(entry)) return *factory;
+  throw std::runtime_error("Plugin does not implement a PluginFactory method.");
 }
 
 /// With a number behind it when there is one of that name.
@@ -217,6 +221,13 @@ void PluginManager::instantiate(Plugin& plugin) {
         "Plugin does not implement PluginInstance interface of at least revision 0.\n"
         "Please update the plugin to a newer version.");
   }
+}
+
+std::vector<std::pair<std::string, eslapi::KUMO*>> PluginManager::debugViews() const {
+  std::vector<std::pair<std::string, eslapi::KUMO*>> views;
+  for (const Plugin& plugin : plugins_)
+    if (auto* view = eslapi::obtain<eslapi::KUMO>(plugin.instance)) views.emplace_back(plugin.name, view);
+  return views;
 }
 
 bool PluginManager::attach() {

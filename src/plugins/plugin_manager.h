@@ -2,12 +2,14 @@
 // phases.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "components/debug_interface.h"
 #include "framework/dynamic_library.h"
 #include "plugins/plugin_interfaces.h"
 
@@ -20,6 +22,9 @@ class PluginManager {
   explicit PluginManager(eslapi::KUInterface& simulation) : simulation_(simulation) {}
   ~PluginManager() { release(); }
   PluginManager(const PluginManager&) = delete;
+
+  /// Gives the factory of a library that has a Sorel plug-in's entry point.
+  std::function<QTR::v0::PluginFactory&(const std::string& path)> openSorelPlugin;
 
   /// Loads the plug-ins that QN_TRACE_PLUGINS and QN_PLUGINS name, separated by semicolons.
   void loadFromEnvironment();
@@ -36,6 +41,8 @@ class PluginManager {
 
   /// Makes the plug-ins and lets them find each other, before there is a platform. False when one refuses.
   bool instantiate();
+  /// The views that plug-ins offer to debuggers, by name.
+  std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews() const;
   /// Lets them attach to the platform, before it runs. False when one refuses.
   bool attach();
   /// Tells them that the run is over.
@@ -51,7 +58,7 @@ class PluginManager {
   };
   struct Plugin {
     std::string file;  // as the user has written it
-    std::string name;  // "TYPE.instance"
+    std::string name;  // "TYPE.instance", or the instance alone when there is no type
     DynamicLibrary library;
     QTR::v0::PluginFactory& factory;
     std::vector<Parameter> parameters = {};
@@ -60,6 +67,7 @@ class PluginManager {
 
   using Settings = std::vector<std::pair<std::string, std::string>>;
 
+  QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path) const;
   std::string uniqueName(const std::string& name) const;
   void applySettings(Plugin& plugin, const Settings& settings);
   Parameter* findParameter(std::string_view name);

@@ -60,7 +60,7 @@ struct CommandLine {
   void addConfigFile(Text file);
   void addPlugin(Text specification) { plugins.push_back(specification); }
   void addTracePlugin(Text specification);
-  void addCpiFile(Text file);
+  [[noreturn]] void setCpiFile(Text file);
 
   // The way into the engine, once all options are known
   void loadPlugins();
@@ -243,7 +243,7 @@ const Option kOptions[] = {
      call<&Line::addData>},
     {"allow-debug-plugin", 'D', nullptr, "allow a plugin to debug the simulation",
      set<&Line::allowDebugPlugin>},
-    {"cpi-file", 0, "FILE", "Use FILE to set Cycle Per Instruction class", call<&Line::addCpiFile>},
+    {"cpi-file", 0, "FILE", "Use FILE to set Cycle Per Instruction class", call<&Line::setCpiFile>},
 };
 
 /// The texts before and behind the first separator. Without one there is only the second.
@@ -388,9 +388,8 @@ void CommandLine::addTracePlugin(Text specification) {
   addPlugin(specification);
 }
 
-void CommandLine::addCpiFile(Text file) {
-  addPlugin("CPIPerClass=<<internal><CPIPerClass>>");
-  parameters.emplace_back("CPI.CPIPerClass.cpi_file", file);
+void CommandLine::setCpiFile(Text) {
+  fail(": --cpi-file: this processor model takes one cycle for each instruction, whatever its class.");
 }
 
 void CommandLine::loadPlugins() {

@@ -33,6 +33,15 @@ void DebugTargets::describe(const std::string& platformName,
   }
 }
 
+void DebugTargets::add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView) {
+  Target& target = targets_.emplace_back();
+  target.info.targetName = name;
+  target.info.instanceName = simulationName_ + "." + name;
+  target.info.componentType = componentType;
+  target.info.systemName = "Wrought Tool:" + simulationName_;
+  target.debugView = &debugView;
+}
+
 void DebugTargets::attach(const kt::KUMOMap& debugViews) {
   for (Target& target : targets_) {
     auto found = debugViews.find(target.info.instanceName.str());

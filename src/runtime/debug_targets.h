@@ -32,6 +32,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
 
   /// Enters the instances of a platform that doesn't exist yet.
   void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
+  /// Enters something beside the platform that debuggers can look at.
+  void add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView);
   /// The platform exists: drops the instances without a debug view and numbers the others.
   void attach(const kt::KUMOMap& debugViews);
 

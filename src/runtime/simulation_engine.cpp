@@ -67,6 +67,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   bindPorts();
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
+  plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
   for (const char* variable : {"SOREL_START_SERVER", "SOREL_ALLOW_REMOTE_CONNECTION"}) {
     const char* value = std::getenv(variable);
     if (!value) continue;
@@ -167,6 +168,8 @@ void SimulationEngine::connect() {
     if (!ending) (platform.*step)();
   };
   if (!plugins.instantiate()) requestShutdown();
+  if (debugEnabled_)
+    for (const auto& [name, view] : plugins.debugViews()) targets_.add(name, "Plugin", *view);
   announce(SimulationPhase::InitialPluginLoadingComplete);
   announce(SimulationPhase::InstantiateEnter);
   announce(SimulationPhase::Instantiate);

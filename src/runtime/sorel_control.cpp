@@ -111,6 +111,11 @@ void SorelControl::announce(SimulationPhase phase) {
   if (phase == SimulationPhase::InstantiateLeave) simulation_.enterInstantiatedState();
 }
 
+SorelPluginFactory& SorelControl::openPlugin(const std::string& path) {
+  if (const auto known = plugins_.find(path); known != plugins_.end()) return *known->second;
+  return *(plugins_[path] = std::make_unique<SorelPluginFactory>(instance_, path));
+}
+
 void SorelControl::publishComponents(const kt::KTTraceManager& traces) {
   components_ =
       std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), traces, engine_.scheduler());

@@ -3,10 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <string>
 
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/simulation.h"
+#include "runtime/sorel_plugin.h"
 
 namespace kt {
 class KTTraceManager;
@@ -36,6 +39,9 @@ class SorelControl {
   /// Tells clients that time has started or stopped.
   void timeChanged() { time_.notifySimulationTimeEvent(); }
 
+  /// The factory of a plug-in that speaks Sorel. Throws when its library can't be loaded.
+  SorelPluginFactory& openPlugin(const std::string& path);
+
   void publishComponents(const kt::KTTraceManager& traces);
   void withdrawComponents();
 
@@ -50,6 +56,7 @@ class SorelControl {
   sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
   std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
+  std::map<std::string, std::unique_ptr<SorelPluginFactory>> plugins_;
 };
 
 }  // namespace scx

@@ -25,6 +25,7 @@ struct ExitReport final : kt::GenericPlugin {
 
 extern "C" eslapi::KUInterface* GetKUInterface() {
   static kt::GenericPluginFactory<ExitReport> factory{
-      "REPORT", {{"label", &ExitReport::label, "Exit code", "What stands before the number"}}};
+      "REPORT",
+      {{"label", &ExitReport::label, "Exit code", "What stands before the number", kt::Change::AtRunTime}}};
   return &factory;
 }

@@ -1,0 +1,94 @@
+#include "runtime/sorel_plugin.h"
+
+#include <algorithm>
+#include <span>
+#include <stdexcept>
+
+#include "debug/sorel/simulation.h"
+
+namespace scx {
+
+using namespace sorel;
+
+namespace {
+
+struct InstantiationError {
+  std::string message;
+  std::string parameterName;
+
+  static auto fields() {
+    using R = InstantiationError;
+    return std::tuple{required("message", &R::message), optional("parameterName", &R::parameterName)};
+  }
+};
+
+struct InstantiationResult {
+  bool success = false;
+  std::vector<InstantiationError> errors;
+
+  static auto fields() {
+    using R = InstantiationResult;
+    return std::tuple{required("success", &R::success), required("errors", &R::errors)};
+  }
+};
+
+int64_t firstOf(const Words& words) { return words.empty() ? 0 : static_cast<int64_t>(words[0]); }
+
+}  // namespace
+
+SorelPluginFactory::SorelPluginFactory(SorelInstance& engine, const std::string& path) : engine_(engine) {
+  SorelValueMap maker;
+  maker["name"] = "plugin_instantiate";
+  for (const auto& instance : engine.call<std::vector<InstanceInfo>>(0, "plugin_load", {{"path", path}})) {
+    const uint64_t id = instance.instId;
+    if (!engine.call<bool>(id, "instance_checkFunctionSupport", {{"functions", std::vector{maker}}}))
+      continue;
+    makers_.push_back(id);
+    if (parameters_.empty())
+      parameters_ = engine.call<std::vector<ResourceInfo>>(id, "plugin_getInstantiationParameterInfo");
+  }
+}
+
+eslapi::KUMOReturn_t SorelPluginFactory::GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) {
+  for (uint32_t id = 0; id < parameters_.size(); ++id) {
+    const ResourceInfo& parameter = parameters_[id];
+    const ParameterInfo details = parameter.parameterInfo.value_or(ParameterInfo{});
+    infos[id] = {.id = id,
+                 .name = parameter.name,
+                 .dataType = parameter.isString()      ? eslapi::KUMO_PARAM_STRING
+                             : parameter.bitWidth == 1 ? eslapi::KUMO_PARAM_BOOL
+                                                       : eslapi::KUMO_PARAM_INT,
+                 .description = parameter.description,
+                 .isRunTime = !details.initOnly,
+                 .minValue = firstOf(details.min),
+                 .maxValue = firstOf(details.max),
+                 .defaultValue = firstOf(details.defaultData),
+                 .defaultString = details.defaultString};
+  }
+  return eslapi::KUMO_STATUS_OK;
+}
+
+eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, uint32_t count,
+                                                     const eslapi::KUMOParameterValue_t* values) {
+  std::vector<InstantiationParameterValue> given;
+  for (const auto& value : std::span(values, count)) {
+    const ResourceInfo& parameter = parameters_.at(value.parameterID);
+    Words words(std::max<size_t>(1, parameter.wordCount()));
+    words[0] = static_cast<uint64_t>(value.intValue);
+    given.push_back(
+        {parameter.name, parameter.isString() ? SorelValue(value.stringValue.str()) : SorelValue(words)});
+  }
+  for (const uint64_t maker : makers_) {
+    const auto result = engine_.call<InstantiationResult>(
+        maker, "plugin_instantiate", {{"instName", std::string(instanceName)}, {"paramValues", given}});
+    if (result.success) continue;
+    std::string reasons;
+    for (const auto& [message, parameter] : result.errors)
+      reasons += "\n" + parameter + (parameter.empty() ? "" : ": ") + message;
+    throw std::runtime_error("Failed to instantiate plugin instance \"" + std::string(instanceName) + "\"." +
+                             reasons);
+  }
+  return &instance_;
+}
+
+}  // namespace scx

@@ -1,0 +1,48 @@
+// Plug-ins that speak Sorel, made to look like all others.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "debug/sorel/instance.h"
+#include "debug/sorel/resources.h"
+#include "plugins/plugin_interfaces.h"
+
+namespace scx {
+
+/// A library registers Sorel instances; those of them that can make plug-ins are its factory.
+class SorelPluginFactory final : public QTR::v1::PluginFactory {
+ public:
+  /// Loads the library through the engine's instance. Throws when that fails.
+  SorelPluginFactory(sorel::SorelInstance& engine, const std::string& path);
+
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return eslapi::answerAs<QTR::v1::PluginFactory>(this, name, minRevision, actualRevision);
+  }
+  const char* GetType() override { return ""; }
+  uint32_t GetNumberOfParameters() override { return parameters_.size(); }
+  eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) override;
+  eslapi::KUInterface* Instantiate(const char* instanceName, uint32_t count,
+                                   const eslapi::KUMOParameterValue_t* values) override;
+  void Release() override {}
+
+ private:
+  /// Sorel plug-ins find the simulation, and its end, through Sorel.
+  struct Instance final : QTR::v0::PluginInstance {
+    eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                         uint32_t* actualRevision) override {
+      return eslapi::answerAs<QTR::v0::PluginInstance>(this, name, minRevision, actualRevision);
+    }
+    eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface*) override { return eslapi::KUMO_STATUS_OK; }
+    void Release() override {}
+    const char* GetName() override { return ""; }
+  };
+
+  sorel::SorelInstance& engine_;
+  std::vector<uint64_t> makers_;  // instance ids
+  std::vector<sorel::ResourceInfo> parameters_;
+  Instance instance_;
+};
+
+}  // namespace scx
