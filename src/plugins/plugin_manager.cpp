@@ -104,12 +104,13 @@ void PluginManager::load(const std::string& text) {
     const DynamicLibrary library = DynamicLibrary::load(specification.path, error);
     if (!library && specification.isQuiet) return;
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
+    libraries_.push_back(library);
 
     QTR::v0::PluginFactory& factory = findFactory(library, specification.path);
     auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
     std::string type = typed ? typed->GetType() : "TRACE";
     if (!type.empty()) type += ".";
-    Plugin plugin{specification.file, uniqueName(type + specification.instance), library, factory};
+    Plugin plugin{specification.file, uniqueName(type + specification.instance), factory};
     std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
     if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
     for (auto& info : infos) {

@@ -59,7 +59,6 @@ class PluginManager {
   struct Plugin {
     std::string file;  // as the user has written it
     std::string name;  // "TYPE.instance", or the instance alone when there is no type
-    DynamicLibrary library;
     QTR::v0::PluginFactory& factory;
     std::vector<Parameter> parameters = {};
     QTR::v0::PluginInstance* instance = nullptr;
@@ -80,6 +79,7 @@ class PluginManager {
 
   eslapi::KUInterface& simulation_;
   eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
+  std::vector<DynamicLibrary> libraries_;  // they stay: even an exception that one throws is its own code
   std::vector<Plugin> plugins_;
   size_t failures_ = 0;
 };

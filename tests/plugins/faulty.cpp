@@ -10,8 +10,15 @@ bool failsAt(const std::string& place) {
   return fault && fault == place;
 }
 
+/// Its functions are code of this library.
+struct Fault final : std::exception {
+  explicit Fault(const std::string& place) : text("no luck at " + place) {}
+  const char* what() const noexcept override { return text.c_str(); }
+  std::string text;
+};
+
 void failAt(const std::string& place) {
-  if (failsAt(place)) throw std::runtime_error("no luck at " + place);
+  if (failsAt(place)) throw Fault(place);
 }
 
 struct Faulty final : kt::GenericPlugin {
