@@ -4,6 +4,7 @@
 #include <span>
 #include <stdexcept>
 
+#include "debug/sorel/parameter_text.h"
 #include "debug/sorel/simulation.h"
 
 namespace scx {
@@ -32,6 +33,12 @@ struct InstantiationResult {
   }
 };
 
+/// Users give all that isn't a plain integer as text, which the plug-in's own description makes a value of.
+bool isText(const ResourceInfo& parameter) {
+  return parameter.isString() || parameter.type == "numericFp" || !parameter.enums.empty() ||
+         parameter.bitWidth > 64;
+}
+
 int64_t firstOf(const Words& words) { return words.empty() ? 0 : static_cast<int64_t>(words[0]); }
 
 }  // namespace
@@ -55,7 +62,7 @@ eslapi::KUMOReturn_t SorelPluginFactory::GetParameterInfos(eslapi::KUMOParameter
     const ParameterInfo details = parameter.parameterInfo.value_or(ParameterInfo{});
     infos[id] = {.id = id,
                  .name = parameter.name,
-                 .dataType = parameter.isString()      ? eslapi::KUMO_PARAM_STRING
+                 .dataType = isText(parameter)         ? eslapi::KUMO_PARAM_STRING
                              : parameter.bitWidth == 1 ? eslapi::KUMO_PARAM_BOOL
                                                        : eslapi::KUMO_PARAM_INT,
                  .description = parameter.description,
@@ -73,10 +80,14 @@ eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, u
   std::vector<InstantiationParameterValue> given;
   for (const auto& value : std::span(values, count)) {
     const ResourceInfo& parameter = parameters_.at(value.parameterID);
-    Words words(std::max<size_t>(1, parameter.wordCount()));
-    words[0] = static_cast<uint64_t>(value.intValue);
-    given.push_back(
-        {parameter.name, parameter.isString() ? SorelValue(value.stringValue.str()) : SorelValue(words)});
+    const std::string text = value.stringValue.str();
+    if (!isText(parameter)) {
+      given.push_back({parameter.name, Words{static_cast<uint64_t>(value.intValue)}});
+    } else if (parameter.isString() || !text.empty()) {  // else the plug-in takes its own default
+      const auto converted = parameterValueFromText(text, parameter);
+      if (!converted) throw std::runtime_error(parameter.name + " can't be \"" + text + "\"");
+      given.push_back({parameter.name, *converted});
+    }
   }
   for (const uint64_t maker : makers_) {
     const auto result = engine_.call<InstantiationResult>(
