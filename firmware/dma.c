@@ -46,7 +46,7 @@ static void copy(void) {
   CHANNEL_NEXT_ITEM = 0;
   CHANNEL_CONTROL = COPY_WORDS(WORDS);
   CHANNEL_CONFIGURATION = ENABLE_WITH_INTERRUPTS;
-  while (interrupts == before) wait_for_interrupt();
+  SLEEP_UNTIL(interrupts != before);
   printf("%s, interrupts: %d, errors: %d\n", memcmp(source, destination, 4 * WORDS) ? "Different" : "Equal",
          interrupts, errors);
 }

@@ -28,7 +28,7 @@ int main(void) {
   for (unsigned i = 0; i < sizeof lengths / sizeof *lengths; ++i) {
     ETHERNET_INTERRUPT_ENABLE = ETHERNET_RECEIVE_INTERRUPT;
     ethernet_send(sent, lengths[i]);
-    while (interrupts <= (int)i) wait_for_interrupt();
+    SLEEP_UNTIL(interrupts > (int)i);
     memset(received, 0, sizeof received);
     intact += ethernet_receive(received, sizeof received) == lengths[i] && !memcmp(sent, received, lengths[i]);
   }

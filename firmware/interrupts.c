@@ -23,7 +23,7 @@ int main(void) {
   SET_CSR(mstatus, INTERRUPTS_ON);
   UART_CONTROL(UART(0)) = UART_ENABLE | UART_TRANSMIT_INTERRUPT;
   UART_DATA(UART(0)) = *rest++;
-  while (interrupts < 20) wait_for_interrupt();
+  SLEEP_UNTIL(interrupts >= 20);
   printf("%d interrupts\n", interrupts);
   return 0;
 }

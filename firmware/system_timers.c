@@ -38,7 +38,7 @@ int main(void) {
   COMPARE_HIGH = 0;
   TIMER_CONTROL = 1;
   SET_CSR(mstatus, INTERRUPTS_ON);
-  while (!interrupts) wait_for_interrupt();
+  SLEEP_UNTIL(interrupts);
   printf("%d interrupt after %lu us\n", interrupts, (unsigned long)(COUNT - start) / (SYSTEM_CLOCK / 1000000));
 
   WATCHDOG_OFFSET = SYSTEM_CLOCK / 1000;

@@ -17,7 +17,7 @@ int main(void) {
   set_timer(start + period);
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   SET_CSR(mstatus, INTERRUPTS_ON);
-  while (wakeUps < 10) wait_for_interrupt();
+  SLEEP_UNTIL(wakeUps >= 10);
   const uint32_t passed = (uint32_t)(time_now() - start);
   printf("%d wake-ups in %lu us\n", wakeUps, (unsigned long)(passed / (CORE_CLOCK / 1000000)));
   return passed >= 10 * period && passed < 11 * period ? 0 : 1;

@@ -46,6 +46,7 @@ INSTANTIATE_TEST_SUITE_P(
                             "5 frames came back intact, with 5 interrupts\n", 0},
                     Program{"firmware/dma.elf",
                             "Equal, interrupts: 1, errors: 0\nDifferent, interrupts: 2, errors: 1\n", 0},
+                    Program{"firmware/panel.elf --cyclelimit 2000000", "", 0},
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},

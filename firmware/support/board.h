@@ -34,6 +34,14 @@ static inline void uart_print(uint32_t uart, const char *text) {
   while (*text) uart_put(uart, *text++);
 }
 
+// The panel of the board, which the simulator's window shows.
+#define PANEL_LEDS REGISTER(0x50300004)      // eight
+#define PANEL_SWITCHES REGISTER(0x5030000c)  // eight
+#define USER_LEDS REGISTER(0x50302000)       // two
+#define USER_BUTTONS REGISTER(0x50302008)    // two
+#define SCREEN_TEXT REGISTER(0x51000000)     // takes characters
+#define SCREEN_PIXEL(x, y) REGISTER(0x51100000 + 4 * ((x) + 512 * (y)))  // 512 x 128, 0xRGB
+
 // Memory on the board.
 #define BOARD_MEMORY 0x38000000u
 
@@ -95,3 +103,16 @@ static inline void enable_interrupt(int line) {
 #define INTERRUPTS_ON (1u << 3)
 
 static inline void wait_for_interrupt(void) { __asm__ volatile("wfi" ::: "memory"); }
+
+// Sleeps until a handler has made the condition true. Handlers are held off between the test and the sleep: one
+// that ran there would leave the processor asleep for good.
+#define SLEEP_UNTIL(condition)              \
+  do {                                      \
+    CLEAR_CSR(mstatus, INTERRUPTS_ON);      \
+    while (!(condition)) {                  \
+      wait_for_interrupt();                 \
+      SET_CSR(mstatus, INTERRUPTS_ON);      \
+      CLEAR_CSR(mstatus, INTERRUPTS_ON);    \
+    }                                       \
+    SET_CSR(mstatus, INTERRUPTS_ON);        \
+  } while (0)
