@@ -42,6 +42,12 @@ static inline void uart_print(uint32_t uart, const char *text) {
 #define SCREEN_TEXT REGISTER(0x51000000)     // takes characters
 #define SCREEN_PIXEL(x, y) REGISTER(0x51100000 + 4 * ((x) + 512 * (y)))  // 512 x 128, 0xRGB
 
+// The display, 320 x 240, on a serial port of its own.
+#define DISPLAY_DATA REGISTER(0x50206008)
+#define DISPLAY_LINES REGISTER(0x5030204c)
+#define DISPLAY_SELECTED 9u
+#define DISPLAY_DESELECTED 8u
+
 // Memory on the board.
 #define BOARD_MEMORY 0x38000000u
 
