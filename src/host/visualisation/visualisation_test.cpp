@@ -83,6 +83,12 @@ TEST_F(Window, BitmapsLastAsLongAsTheyShow) {
   EXPECT_EQ(display.pixel(119, 50), kBlue);
   EXPECT_EQ(display.pixel(119, 60), kRed);
   EXPECT_EQ(display.pixel(120, 60), 0u) << "cut at the region's edge";
+
+  area->fillRect(kRed, {0, 0, 10, 10});
+  area->drawBitmap(visualisation->loadKeyedBitmap("led_on.bmp", Visualisation::mapColour(0, 0, 0)), 0, 0);
+  show();
+  EXPECT_EQ(display.pixel(100, 50), kRed) << "the picture's black corner is transparent";
+  EXPECT_NE(display.pixel(104, 54), kRed);
   EXPECT_FALSE(visualisation->loadBitmap("no such file.bmp"));
 }
 
@@ -104,6 +110,11 @@ TEST_F(Window, KeysHaveTheirNumbers) {
   }
   VisEvent none;
   EXPECT_FALSE(visualisation->pollEvent(none));
+
+  EXPECT_FALSE(visualisation->quitRequested());
+  display.closeWindow();
+  EXPECT_EQ(next().type, VisEventType::Quit);
+  EXPECT_TRUE(visualisation->quitRequested());
 }
 
 TEST_F(Window, ADragBelongsToTheRegionWhereItBegan) {
@@ -153,6 +164,12 @@ TEST_F(Window, APushButtonActsLikeAKey) {
   expect(VisEventType::KeyUp, 7, kBlue);
   display.moveMouse(90, 90);
   expect(VisEventType::None, 0, kWhite);
+
+  EXPECT_TRUE(visualisation->grabMouse(*button));
+  display.mouseButton(true, 90, 90);
+  expect(VisEventType::KeyDown, 7, kRed);
+  display.mouseButton(false, 90, 90);
+  expect(VisEventType::KeyUp, 7, kBlue);
 
   const auto area = region({0, 0, 50, 50});
   button.reset();
