@@ -31,6 +31,7 @@ struct Program {
   const char* arguments;
   const char* prints;
   int exitCode;
+  friend void PrintTo(const Program& program, std::ostream* out) { *out << program.arguments; }
 };
 
 class ProgramTest : public testing::TestWithParam<Program> {};

@@ -6,7 +6,7 @@
 #ifdef __cplusplus
 #define WORKLOAD [[gnu::noinline]] inline
 #else
-#define WORKLOAD __attribute__((noinline)) static
+#define WORKLOAD __attribute__((noinline, unused)) static
 #endif
 
 /// The longest way to 1 by halving and tripling.

@@ -48,6 +48,7 @@ struct Story {
   const char* title;
   kt::Params params;
   std::vector<Step> steps;
+  friend void PrintTo(const Story& story, std::ostream* out) { *out << story.title; }
 };
 
 class ExclusiveMonitor : public testing::TestWithParam<Story> {};
