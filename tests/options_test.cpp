@@ -40,6 +40,35 @@ TEST_F(Options, DataGoesIntoMemoryAndComesOutAgain) {
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), data);
 }
 
+TEST_F(Options, ACheckpointBringsMemoryBack) {
+  const fs::path in = directory / "in", out = directory / "out", checkpoint = directory / "checkpoint";
+  fs::create_directory(checkpoint);
+  const std::string data(5000, 'm');
+  std::ofstream(in, std::ios::binary) << data;
+  std::vector<std::string> save = {hello, "--save", checkpoint.string()};
+  std::vector<std::string> again = {hello, "--restore", checkpoint.string()};
+  const std::string addresses[] = {"0x20010800", "0x60010800"};  // the core's own memory, the board's
+  for (const std::string& address : addresses) {
+    save.insert(save.end(), {"--data", "cpu0=" + in.string() + "@" + address});
+    again.insert(again.end(), {"--dump", out.string() + address + "@Memory:" + address + ",5000"});
+  }
+  const auto saved = run(save);
+  EXPECT_EQ(saved.status, 3) << saved.output;
+
+  const auto restored = run(again);
+  EXPECT_EQ(restored.status, 3);
+  EXPECT_FALSE(has(restored, "checkpoint")) << restored.output;
+  for (const std::string& address : addresses) {
+    std::ifstream dump(out.string() + address, std::ios::binary);
+    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(dump), {}) == data) << address;
+  }
+
+  std::ofstream(checkpoint / "SIMULATIONENGINE-root") << "{\"component\": ";
+  const auto damaged = run(again);
+  EXPECT_TRUE(has(damaged, "Simulation engine checkpoint did not restore correctly.")) << damaged.output;
+  EXPECT_TRUE(has(damaged, "Error parsing JSON")) << damaged.output;
+}
+
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
   const auto result = run({hello, "--break", "0x10000000"});
   EXPECT_EQ(result.status, 0);

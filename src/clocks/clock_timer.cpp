@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "components/checkpoint.h"
 #include "framework/numbers.h"
 
 namespace kt {
@@ -103,6 +104,8 @@ template <class Count>
 void BasicClockTimer<Count>::onBuilt() {
   timer_callback.signal.addDefaultBinding([] { return Count{0}; });
   clk_in.setClock.addBinding([this](v1_scheduler::FrequencySource* clock) { timer_.attach(clock); });
+  control.serializeState.addBinding(
+      [this](const char* name, cp::SerializationInterface* state) { serialize(name, *state); });
   timer_control.set.addBinding([this](Count cycles) { timer_.set(cycles); });
   timer_control.cancel.addBinding([this] { timer_.cancel(); });
   timer_control.isSet.addBinding([this] { return timer_.isSet(); });
@@ -110,23 +113,17 @@ void BasicClockTimer<Count>::onBuilt() {
 }
 
 template <class Count>
-std::string BasicClockTimer<Count>::saveState() const {
-  return timer_.isSet() ? std::to_string(static_cast<Count>(timer_.remaining())) : "None";
-}
-
-template <class Count>
-void BasicClockTimer<Count>::restoreState(const std::string& text) {
+void BasicClockTimer<Count>::serialize(const char* name, cp::SerializationInterface& state) {
+  std::string text = timer_.isSet() ? std::to_string(static_cast<Count>(timer_.remaining())) : "None";
+  state.field(name, text);
+  if (state.isSaving()) return;
   const std::optional<uint64_t> cycles = parseNumber(text);
-  if (cycles && *cycles <= std::numeric_limits<Count>::max()) {
-    timer_.set(*cycles);
-    return;
-  }
+  if (cycles && *cycles <= std::numeric_limits<Count>::max()) return timer_.set(*cycles);
   timer_.cancel();
-  if (text != "None") {
-    printMessage(MessageLevel::Warning,
-                 "The checkpoint's timer state \"%s\" is no number of clock ticks: the timer is off",
-                 text.c_str());
-  }
+  if (text == "None") return;
+  printMessage(MessageLevel::Warning,
+               "The checkpoint's timer state \"%s\" is no number of clock ticks: the timer is off",
+               text.c_str());
 }
 
 template class BasicClockTimer<uint32_t>;

@@ -49,12 +49,10 @@ class BasicClockTimer final : public ComponentWithSchedulerAccess {
   explicit BasicClockTimer(const Creation& creation);
   ~BasicClockTimer() override { clk_in.unbindAll(); }
 
-  /// For checkpoints: the ticks that are left, or "None".
-  std::string saveState() const;
-  void restoreState(const std::string& text);
-
  private:
   void onBuilt() override;
+  /// The ticks that are left as a text, or "None".
+  void serialize(const char* name, cp::SerializationInterface& state);
 
   ClockSignal clk_in;
   TimerCallbackPort<Count> timer_callback;

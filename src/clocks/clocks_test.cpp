@@ -6,6 +6,7 @@
 #include "clocks/clock_timer.h"
 #include "clocks/clock_timer_thread.h"
 #include "clocks/master_clock.h"
+#include "components/checkpoint.h"
 #include "components/manual_scheduler.h"
 
 namespace kt {
@@ -212,12 +213,23 @@ TEST(ClockTimerThread, LetsItsOwnerWait) {
 }
 
 TEST_F(Clocks, ATimerSurvivesACheckpoint) {
-  auto& timer = static_cast<ClockTimer64&>(*board.findChild("timer"));
-  EXPECT_EQ(timer.saveState(), "None");
-  timer.restoreState("1234");
-  EXPECT_EQ(timer.saveState(), "1234");
-  timer.restoreState("12x4");
-  EXPECT_EQ(timer.saveState(), "None") << "a damaged state must not make the timer expire";
+  Component& timer = *board.findChild("timer");
+  const auto saved = [&] {
+    JSONValue document = JSONValue::makeObject();
+    cp::SerializationInterface state(document, true);
+    timer.control.serializeState("timer", &state);
+    return document.at("timer").getString();
+  };
+  const auto restore = [&](const char* text) {
+    JSONValue document = JSONValue::Object{{"timer", text}};
+    cp::SerializationInterface state(document, false);
+    timer.control.serializeState("timer", &state);
+  };
+  EXPECT_EQ(saved(), "None");
+  restore("1234");
+  EXPECT_EQ(saved(), "1234");
+  restore("12x4");
+  EXPECT_EQ(saved(), "None") << "a damaged state must not make the timer expire";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "components/checkpoint.h"
 #include "components/debug_component.h"
 #include "framework/protocols.h"
 #include "framework/text.h"
@@ -191,6 +192,12 @@ void WroughtComponent::build(const Params& params) {
   debugView_ = makeDebugView();
   registerKUMO("", debugView_.get());
   onBuilt();
+}
+
+void WroughtComponent::keepInCheckpoints(
+    std::function<void(cp::SerializationInterface& state, const cp::Files& files)> serialize) {
+  checkpoint_ = std::make_unique<cp::Checkpoint>(type_.name, &trace, std::move(serialize));
+  debugView_->further = checkpoint_.get();
 }
 
 void WroughtComponent::buildChild(const Child& row, const Params& given) {

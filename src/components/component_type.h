@@ -49,6 +49,11 @@ namespace eslapi {
 struct KUMOParameterInfo_t;
 }
 
+namespace cp {
+class Files;
+class SerializationInterface;
+}  // namespace cp
+
 namespace kt {
 
 class KUMOBase;
@@ -89,6 +94,10 @@ class WroughtComponent : public Component {
   /// describes.
   KUMOBase& debugView() { return *debugView_; }
   virtual std::unique_ptr<KUMOBase> makeDebugView();
+  /// Puts the component's state into checkpoints; components/checkpoint.h shows how it is told. Call it from
+  /// `onBuilt`.
+  void keepInCheckpoints(
+      std::function<void(cp::SerializationInterface& state, const cp::Files& files)> serialize);
 
  private:
   friend struct ComponentType;
@@ -102,6 +111,7 @@ class WroughtComponent : public Component {
   const ComponentType& type_;
   std::vector<std::unique_ptr<Port>> ownPorts_;
   std::unique_ptr<KUMOBase> debugView_;
+  std::unique_ptr<eslapi::KUInterface> checkpoint_;
 };
 
 // ---- Parameters

@@ -62,7 +62,10 @@ KUMOBase::KUMOBase(std::string instanceName, Component* simulation, ComponentTra
 
 KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) {
   if (KUInterface* found = answerAs<KUMO>(this, ifName, minRev, actualRev)) return found;
-  if (!ifName || !trace_) return nullptr;
+  if (!ifName) return nullptr;
+  if (KUInterface* found = further ? further->ObtainInterface(ifName, minRev, actualRev) : nullptr)
+    return found;
+  if (!trace_) return nullptr;
   const std::string_view wanted = ifName;
   if (wanted == "kt.ComponentTrace") return trace_->ObtainInterface(ComponentTrace::name, minRev, actualRev);
   if (wanted == ComponentTrace::name && minRev > ComponentTrace::revision) {

@@ -191,6 +191,9 @@ class KUMOBase : public eslapi::KUMO {
   };
   CallbackObj callbacks;
 
+  /// Another interface that belongs to the component, such as its checkpoint. Null for none.
+  eslapi::KUInterface* further = nullptr;
+
   KUMOExecutionControlProtocolWroughtTool executionControl;
 
   /// Tells debuggers to look again, unless the target runs.

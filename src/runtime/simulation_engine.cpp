@@ -9,6 +9,7 @@
 #include "framework/tasks.h"
 #include "framework/text.h"
 #include "framework/version.h"
+#include "runtime/checkpoints.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
 #include "runtime/listings.h"
@@ -58,7 +59,11 @@ void SimulationEngine::create(const std::string& name, scx_simcontrol_if& contro
 void SimulationEngine::destroy() { theEngine.reset(); }
 
 SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& controller)
-    : controller_(controller), targets_(name, [this] { requestShutdown(); }), ports_(name) {
+    : controller_(controller),
+      targets_(name, [this] { requestShutdown(); }),
+      checkpoint_(makeEngineCheckpoint(controller.get_scheduler())),
+      ports_(name) {
+  registerAs(targets_.registry, checkpoint_.get());
   trace("SimulationEngine('%s')", name.c_str());
   registerAs<kt::ComponentRegistry>(interfaces_, &components_);
   components_.registerComponent("scheduler", &controller.get_scheduler());
@@ -238,7 +243,8 @@ void SimulationEngine::reset() {
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
   platform_->loader.loadPending();
-  if (!settings.restoreDirectory.empty() || !settings.saveDirectory.empty()) reportMissing("checkpoints");
+  if (!settings.restoreDirectory.empty())
+    restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory);
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
   if (settings.statistics) statistics_ = std::make_unique<Statistics>();
@@ -285,6 +291,7 @@ void SimulationEngine::end() {
   detachConsole();
   sorel_->withdrawComponents();
   writeMemoryDumps(targets_, settings.memoryDumps);
+  if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);
   announce(SimulationPhase::Terminate);

@@ -18,6 +18,10 @@
 #include "runtime/simcontroller.h"
 #include "runtime/statistics.h"
 
+namespace cp {
+class Checkpoint;
+}
+
 namespace scx {
 
 class ExportedVirtualSubsystem;
@@ -139,6 +143,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   eslapi::KUInterfaceRegistry traceInterfaces_{"scx::SimulationEngine::m_qtrInterfaceRegistry"};
   kt::SimpleComponentRegistry components_{&interfaces_};
   DebugTargets targets_;
+  const std::unique_ptr<cp::Checkpoint> checkpoint_;
   kt::Component ports_;
   kt::KUMOExecutionControlProtocolWroughtTool kumoExec_;
   kt::SimExecutionControlProtocolWrought simExec_;

@@ -43,6 +43,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
   };
   simulation_.getInstantiationParameterInfo = [this] { return listParameters(); };
   simulation_.setInstantiationParameterValue = [this](auto& parameter) { return setParameter(parameter); };
+  publishCheckpoint(engine_.targets().registry, "SIMULATIONENGINE", instance_);
   addThreadIds();
 }
 

@@ -1,7 +1,9 @@
 #include "bus/interconnect/exclusive_monitor.h"
 
 #include <algorithm>
+#include <bit>
 
+#include "components/checkpoint.h"
 #include "components/debug_view.h"
 
 namespace tq {
@@ -115,6 +117,7 @@ TQBusExclusiveMonitor::~TQBusExclusiveMonitor() = default;
 
 void TQBusExclusiveMonitor::onBuilt() {
   monitors_.resize(numberOfMonitors_);
+  keepInCheckpoints([this](auto& state, auto&) { serialize(state); });
   for (uint32_t i = 0; i < numberOfMonitors_; ++i) {
     const Monitor& monitor = monitors_[i];
     const std::string group = "GLOBAL_MONITOR_" + std::to_string(i);
@@ -141,6 +144,35 @@ void TQBusExclusiveMonitor::onBuilt() {
     add(4, "GLOBAL_MONITOR_EXTENT", "Global monitor extent in bytes", 11,
         [this] { return uint16_t(1u << log2GranuleSize_); });
   }
+}
+
+void TQBusExclusiveMonitor::serialize(cp::SerializationInterface& state) {
+  state.object("impl", [&] {
+    state.field("next_evict_id", nextEvicted_);
+    nextEvicted_ %= monitors_.size();
+    const size_t stored = state.array("monitors", monitors_.size(), [&](size_t i) {
+      if (i >= monitors_.size()) return;
+      Monitor monitor = monitors_[i];
+      bool isOpen = !monitor.isExclusive;
+      int32_t width = monitor.widthCode < 0 ? 0 : 1 << monitor.widthCode;
+      state.field("is_open", isOpen);
+      state.field("master_id", monitor.owner.id);
+      state.field("non_secure", monitor.owner.nonSecure);
+      state.field("address", monitor.address);
+      state.field("access_width", width);
+      if (state.isSaving() || isOpen) return;
+      const bool isWidth = width > 0 && width <= 16 && std::has_single_bit(static_cast<uint32_t>(width));
+      monitor.widthCode = isWidth ? std::countr_zero(static_cast<uint32_t>(width)) : -1;
+      monitor.isExclusive = true;
+      monitors_[i] = monitor;
+      inUse_ = std::max<uint32_t>(inUse_, i + 1);
+    });
+    if (stored == monitors_.size()) return;
+    printMessage(
+        kt::MessageLevel::Warning,
+        "Monitor configured for %zu monitors, but %zu found in checkpoint. Restoring first %zu monitors.",
+        monitors_.size(), stored, std::min(stored, monitors_.size()));
+  });
 }
 
 void TQBusExclusiveMonitor::onReset(int) {

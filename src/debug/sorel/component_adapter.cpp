@@ -5,11 +5,13 @@
 #include <cstring>
 #include <set>
 
+#include "components/checkpoint.h"
 #include "components/debug_client.h"
 #include "debug/sorel/breakpoints.h"
 #include "debug/sorel/events.h"
 #include "debug/sorel/memory.h"
 #include "debug/sorel/resources.h"
+#include "debug/sorel/simulation.h"
 #include "framework/text.h"
 
 namespace sorel {
@@ -437,6 +439,7 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   publishParameters(target, instance);
   publishMemorySpaces(target, instance);
   publishBreakpoints(target, scheduler, instance);
+  publishCheckpoint(target, info.instanceName.str(), instance);
   instance.properties["componentName"] = info.targetName.str();
   instance.properties["version"] = info.version.str();
   instance.properties["componentType"] = info.componentType.str();
@@ -446,6 +449,18 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
 }
 
 }  // namespace
+
+void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance) {
+  auto* checkpoint = obtain<cp::Checkpoint>(&object);
+  if (!checkpoint) return;
+  auto& service = instance.get<SorelInstanceCheckpoint>();
+  service.save = [checkpoint, name](const std::string& directory) {
+    return checkpoint->save({directory, name}).empty() ? E_ok : E_error_saving_checkpoint;
+  };
+  service.restore = [checkpoint, name](const std::string& directory) {
+    return checkpoint->restore({directory, name}).empty() ? E_ok : E_error_restoring_checkpoint;
+  };
+}
 
 KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
                                                  KUMOSimulation& simulation, const kt::KTTraceManager& traces,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "components/debug_simulation.h"
@@ -22,5 +23,9 @@ class KUMOSorelAdapterManager {
  private:
   std::vector<std::unique_ptr<SorelInstance>> instances_;
 };
+
+/// Lets clients save and restore the state of an object that keeps any; `name` stands in the names of its
+/// files.
+void publishCheckpoint(eslapi::KUInterface& object, const std::string& name, SorelInstance& instance);
 
 }  // namespace sorel

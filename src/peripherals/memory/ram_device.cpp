@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <istream>
+#include <ostream>
 
 #include "bus/bus_slave.h"
+#include "components/checkpoint.h"
 #include "components/debug_view.h"
 
 const kt::ComponentType& RAMDevice::type() {
@@ -23,6 +26,10 @@ const kt::ComponentType& RAMDevice::type() {
       .wires = {{"tqbus", "bus_slave.tqbus_s"}, {&T::memory_, "bus_slave.control"}},
       .make = kt::make<T>};
   return type;
+}
+
+void RAMDevice::onBuilt() {
+  keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
 }
 
 void RAMDevice::onInit() {
@@ -50,6 +57,41 @@ std::unique_ptr<kt::KUMOBase> RAMDevice::makeDebugView() {
   view->AddMemorySpace(
       {.name = "ram_contents", .description = "ram_contents", .maxAddress = size - 1, .blocks = {contents}});
   return view;
+}
+
+void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& files) {
+  std::vector<tq::TQBusSlaveRegionInfo> regions;
+  if (state.isSaving()) {
+    const uint32_t list = memory_.getRegionIterHandle();
+    for (tq::TQBusSlaveRegionInfo region; memory_.getNextRegionInfo(list, &region);)
+      regions.push_back(region);
+    memory_.closeRegionIterHandle(list);
+  }
+  const auto input = state.isSaving() ? nullptr : files.read("data");
+  const auto output = state.isSaving() ? files.write("data") : nullptr;
+  state.array("regions", regions.size(), [&](size_t i) {
+    uint64_t base = 0;
+    uint32_t length = 0;
+    if (output) {
+      base = regions[i].first;
+      length = static_cast<uint32_t>(std::min(regions[i].end, size) - base);
+    }
+    state.field("base", base);
+    state.field("size", length);
+    if (base > size || length > size - base)
+      throw cp::Error("The checkpoint's memory is larger than this one");
+    if (output) {
+      forEachPiece(memory_.getReadStorage, base, length, [&](const uint8_t* host, size_t, size_t count) {
+        output->write(reinterpret_cast<const char*>(host), static_cast<std::streamsize>(count));
+      });
+    } else {
+      forEachPiece(memory_.getWriteStorage, base, length, [&](uint8_t* host, size_t, size_t count) {
+        input->read(reinterpret_cast<char*>(host), static_cast<std::streamsize>(count));
+      });
+      if (!*input) throw cp::Error("Couldn't read from data stream");
+    }
+  });
+  if (output && !output->flush()) throw cp::Error("Couldn't write to data stream");
 }
 
 template <class Storage, class Copy>

@@ -13,7 +13,10 @@ class RAMDevice final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
+  void onBuilt() override;
   void onInit() override;
+  /// The pieces of memory that are in use, and in the file "data" their bytes.
+  void serialize(cp::SerializationInterface& state, const cp::Files& files);
   /// With the contents as a memory space.
   std::unique_ptr<kt::KUMOBase> makeDebugView() override;
   /// Calls `copy(host memory, bytes before it, bytes in it)` for each piece of storage that the range

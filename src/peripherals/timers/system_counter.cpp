@@ -4,6 +4,7 @@
 
 #include "bus/bus_slave.h"
 #include "clocks/clock_timer.h"
+#include "components/checkpoint.h"
 
 const kt::ComponentType& MemoryMappedCounterModule::type() {
   using T = MemoryMappedCounterModule;
@@ -116,8 +117,26 @@ kt::RegisterAccess MemoryMappedCounterModule::identification(uint32_t MemoryMapp
 }
 
 void MemoryMappedCounterModule::onBuilt() {
+  keepInCheckpoints([this](auto& state, auto&) { serialize(state); });
   cntvalueb.getCounterValue.addBinding([this] { return count(); });
   cntvalueb.requestSignalUpdate.addBinding([this](uint64_t at) { request(at); });
+}
+
+void MemoryMappedCounterModule::serialize(cp::SerializationInterface& state) {
+  state.object("registers", [&] {
+    state.field("cntcr", control_);
+    state.field("cntsr", status_);
+    state.field("cntfid0", frequency_);
+  });
+  state.object("internal", [&] {
+    state.field("savedcountvalue", stoppedAt_);
+    state.field("lowwatermark", atLeast_);
+    findChild("timer")->control.serializeState("timer", &state);
+    findChild("signalTimer")->control.serializeState("signal_timer", &state);
+    std::vector<uint64_t> points(wakeUps_.begin(), wakeUps_.end());
+    state.field("signalcbpoints", points);
+    wakeUps_ = {points.begin(), points.end()};
+  });
 }
 
 void MemoryMappedCounterModule::onReset(int) {

@@ -23,6 +23,7 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2 };
 
   void onBuilt() override;
+  void serialize(cp::SerializationInterface& state);
   void onReset(int level) override;
   void resetInput(kt::Signal::State state);
 

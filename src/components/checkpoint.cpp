@@ -1,0 +1,102 @@
+#include "components/checkpoint.h"
+
+#include <array>
+#include <fstream>
+#include <sstream>
+
+#include "framework/text.h"
+
+namespace cp {
+namespace {
+
+constexpr std::array<uint32_t, 3> kVersion = {11, 14, 24};
+
+std::string toText(const kt::JSONValue& value) {
+  std::ostringstream text;
+  kt::JSONStreamWriter(false, false).write(text, value);
+  return text.str();
+}
+
+}  // namespace
+
+std::unique_ptr<std::istream> Files::read(std::string_view name) const {
+  auto file = std::make_unique<std::ifstream>(path(name), std::ios::binary);
+  if (!*file) throw Error("Failed to read stream: there is no file '" + path(name) + "'");
+  return file;
+}
+
+std::unique_ptr<std::ostream> Files::write(std::string_view name) const {
+  auto file = std::make_unique<std::ofstream>(path(name), std::ios::binary);
+  if (!*file) throw Error("The file '" + path(name) + "' can't be written");
+  return file;
+}
+
+kt::JSONValue& SerializationInterface::add(std::string_view name) {
+  if (current_->has(name)) throw Error("field \"" + std::string(name) + "\" already exists");
+  return (*current_)[name];
+}
+
+Checkpoint::Checkpoint(std::string objectType, kt::ComponentTrace* trace, Serialize serialize)
+    : objectType_(std::move(objectType)), serialize_(std::move(serialize)) {
+  if (!trace) return;
+  for (kt::EventSourceBase* source : std::initializer_list<kt::EventSourceBase*>{
+           &saveStart_, &saveEnd_, &restoreStart_, &restoreEnd_, &message_}) {
+    trace->registerEventSource(*source);
+  }
+}
+
+template <class Work>
+std::string Checkpoint::run(kt::EventSource<>& start, kt::EventSource<>& end, Work work) {
+  start.fire();
+  std::string errors;
+  try {
+    work();
+  } catch (const Error& error) {
+    errors = std::string("Error: ") + error.what();
+    message_.fire(errors);
+  }
+  end.fire();
+  return errors;
+}
+
+std::string Checkpoint::save(const Files& files) {
+  return run(saveStart_, saveEnd_, [&] {
+    kt::JSONValue document = kt::JSONValue::makeObject();
+    document["component"] = objectType_;
+    document["version"] = kt::JSONValue::Array(kVersion.begin(), kVersion.end());
+    document["preconditions"] = kt::JSONValue::makeObject();
+    SerializationInterface state(document, true);
+    serialize_(state, files);
+    const auto file = files.write("root");
+    kt::JSONStreamWriter(false, true, {"component", "version"}).write(*file, document);
+    if (!file->flush()) throw Error("The file '" + files.path("root") + "' can't be written whole");
+  });
+}
+
+std::string Checkpoint::restore(const Files& files) {
+  return run(restoreStart_, restoreEnd_, [&] {
+    std::ostringstream text;
+    text << files.read("root")->rdbuf();
+    kt::JSONValue document;
+    kt::JSONReader reader(text.view());
+    if (!reader.parse(document) || !document.isObject()) {
+      throw Error("Error parsing JSON in '" + files.path("root") + "'\n" + reader.errorText());
+    }
+    checkHeader(document);
+    SerializationInterface state(document, false);
+    serialize_(state, files);
+  });
+}
+
+void Checkpoint::checkHeader(const kt::JSONValue& document) {
+  const auto check = [&](const char* member, const kt::JSONValue& own) {
+    const kt::JSONValue& stored = document.at(member);
+    if (stored == own) return;
+    throw Error("Checkpointing preconditions do not hold true: " + std::string(member) +
+                " is inconsistent: Expected " + toText(stored) + ", found " + toText(own));
+  };
+  check("component", objectType_);
+  check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
+}
+
+}  // namespace cp

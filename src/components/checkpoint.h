@@ -1,0 +1,154 @@
+// Checkpoints: what the simulation's objects hold, in a directory with a few files for each of them.
+//
+//   checkpoint_ = std::make_unique<cp::Checkpoint>("Beeper", trace, [this](auto& state, auto&) {
+//     state.field("pitch", pitch_);
+//     state.object("queue", [&] { state.field("tones", tones_); });
+//   });
+//   debugView().checkpoint = checkpoint_.get();
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "framework/interfaces.h"
+#include "framework/json.h"
+#include "trace/component_trace.h"
+
+namespace cp {
+
+using Error = kt::JSONValue::SerializationException;
+
+/// The files of one object: "DIRECTORY/OBJECT-NAME".
+class Files {
+ public:
+  Files(std::string directory, std::string object)
+      : directory_(std::move(directory)), object_(std::move(object)) {}
+
+  std::string path(std::string_view name) const {
+    return directory_ + "/" + object_ + "-" + std::string(name);
+  }
+  /// An error that names the file when it can't be opened.
+  std::unique_ptr<std::istream> read(std::string_view name) const;
+  std::unique_ptr<std::ostream> write(std::string_view name) const;
+
+ private:
+  const std::string directory_;
+  const std::string object_;
+};
+
+/// An object's state, told once for both directions: saving takes the values, restoring changes them. What a
+/// checkpoint lacks, or holds as something else, is an error that names it.
+class SerializationInterface {
+ public:
+  SerializationInterface(kt::JSONValue& document, bool saving) : current_(&document), saving_(saving) {}
+
+  bool isSaving() const { return saving_; }
+
+  template <class T>
+  void field(std::string_view name, T& value) {
+    if (saving_) {
+      add(name) = toJson(value);
+    } else {
+      fromJson(current_->at(name), value);
+    }
+  }
+
+  /// `content` tells the members.
+  template <class Content>
+  void object(std::string_view name, Content content) {
+    if (saving_) add(name) = kt::JSONValue::makeObject();
+    within(saving_ ? (*current_)[name] : find(name), content);
+  }
+
+  /// An array of objects: `element(i)` tells the members of each. Saving writes `count` of them; restoring
+  /// reads as many as there are and answers their number.
+  template <class Element>
+  size_t array(std::string_view name, size_t count, Element element) {
+    if (saving_) add(name) = kt::JSONValue::Array(count, kt::JSONValue::makeObject());
+    kt::JSONValue::Array& elements = (saving_ ? (*current_)[name] : find(name)).getArray();
+    for (size_t i = 0; i < elements.size(); ++i) {
+      within(elements[i], [&] { element(i); });
+    }
+    return elements.size();
+  }
+
+ private:
+  kt::JSONValue& add(std::string_view name);
+  kt::JSONValue& find(std::string_view name) { return const_cast<kt::JSONValue&>(current_->at(name)); }
+
+  template <class Content>
+  void within(kt::JSONValue& value, Content content) {
+    kt::JSONValue* const outer = std::exchange(current_, &value);
+    content();
+    current_ = outer;
+  }
+
+  template <class T>
+  static kt::JSONValue toJson(const T& value) {
+    return value;
+  }
+  template <class T>
+  static kt::JSONValue toJson(const std::vector<T>& values) {
+    return kt::JSONValue::Array(values.begin(), values.end());
+  }
+  template <std::integral T>
+  static void fromJson(const kt::JSONValue& stored, T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+      value = stored.getBool();
+    } else {
+      value = stored.get<T>();
+    }
+  }
+  static void fromJson(const kt::JSONValue& stored, double& value) { value = stored.getDouble(); }
+  static void fromJson(const kt::JSONValue& stored, std::string& value) { value = stored.getString(); }
+  template <class T>
+  static void fromJson(const kt::JSONValue& stored, std::vector<T>& values) {
+    values.clear();
+    for (const kt::JSONValue& element : stored.getArray()) fromJson(element, values.emplace_back());
+  }
+
+  kt::JSONValue* current_;
+  const bool saving_;
+};
+
+/// What an object saves and restores: its state as a JSON file "root", and other files if it wants.
+class Checkpoint final : public eslapi::KUInterface {
+ public:
+  static constexpr const char* name = "CheckpointInterface0";
+  static constexpr uint32_t revision = 0;
+  using Serialize = std::function<void(SerializationInterface& state, const Files& files)>;
+
+  /// A checkpoint fits objects of the same type and version only.
+  Checkpoint(std::string objectType, kt::ComponentTrace* trace, Serialize serialize);
+
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return eslapi::answerAs<Checkpoint>(this, name, minRevision, actualRevision);
+  }
+
+  /// Both answer what went wrong, or an empty text. What was restored before an error stays.
+  std::string save(const Files& files);
+  std::string restore(const Files& files);
+
+ private:
+  template <class Work>
+  std::string run(kt::EventSource<>& start, kt::EventSource<>& end, Work work);
+  void checkHeader(const kt::JSONValue& document);
+
+  const std::string objectType_;
+  const Serialize serialize_;
+  kt::EventSource<> saveStart_{"CHECKPOINT_SAVE_START", "Checkpoint save about to start"};
+  kt::EventSource<> saveEnd_{"CHECKPOINT_SAVE_END", "Checkpoint save completed"};
+  kt::EventSource<> restoreStart_{"CHECKPOINT_RESTORE_START", "Checkpoint restore about to start"};
+  kt::EventSource<> restoreEnd_{"CHECKPOINT_RESTORE_END", "Checkpoint restore completed"};
+  kt::EventSource<std::string_view> message_{"CHECKPOINT_MESSAGE",
+                                             "Report error messages from the checkpointing process",
+                                             {{"message", "Message contents.", 1024}}};
+};
+
+}  // namespace cp

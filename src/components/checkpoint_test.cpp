@@ -1,0 +1,90 @@
+#include "components/checkpoint.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace cp {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Beeper {
+  uint32_t pitch = 440;
+  int16_t offset = -3;
+  double volume = 0.1;
+  std::string tune = "a\nb";
+  std::vector<uint64_t> queue = {1, ~0ull};
+  std::vector<bool> keys = {true, false, true};
+
+  Checkpoint checkpoint{"Beeper", nullptr, [this](SerializationInterface& state, const Files&) {
+                          state.field("pitch", pitch);
+                          state.object("sound", [&] {
+                            state.field("offset", offset);
+                            state.field("volume", volume);
+                            state.field("tune", tune);
+                          });
+                          state.field("queue", queue);
+                          const size_t stored = state.array("keys", keys.size(), [&](size_t i) {
+                            bool down = i < keys.size() && keys[i];
+                            state.field("down", down);
+                            if (i < keys.size()) keys[i] = down;
+                          });
+                          EXPECT_EQ(stored, 3u);
+                        }};
+};
+
+struct Checkpoints : testing::Test {
+  Checkpoints() { fs::create_directories(directory); }
+  ~Checkpoints() override { fs::remove_all(directory); }
+
+  const fs::path directory = fs::temp_directory_path() / ("checkpoint_test" + std::to_string(getpid()));
+  const Files files{directory.string(), "board.beeper"};
+};
+
+TEST_F(Checkpoints, KeepEveryKindOfValue) {
+  const Beeper original;
+  EXPECT_EQ(Beeper().checkpoint.save(files), "");
+  Beeper other{0, 0, 0, "", {}, {false, true, false}};
+  EXPECT_EQ(other.checkpoint.restore(files), "");
+  EXPECT_EQ(other.pitch, original.pitch);
+  EXPECT_EQ(other.offset, original.offset);
+  EXPECT_EQ(other.volume, original.volume);
+  EXPECT_EQ(other.tune, original.tune);
+  EXPECT_EQ(other.queue, original.queue);
+  EXPECT_EQ(other.keys, original.keys);
+
+  std::ostringstream text;
+  text << std::ifstream(directory / "board.beeper-root").rdbuf();
+  EXPECT_LT(text.str().find("\"component\""), text.str().find("\"version\""));
+  EXPECT_LT(text.str().find("\"version\""), text.str().find("\"keys\""));
+}
+
+TEST_F(Checkpoints, SayWhyTheyDontFit) {
+  const auto errorOf = [&](const std::string& document) {
+    std::ofstream(directory / "board.beeper-root") << document;
+    return Beeper().checkpoint.restore(files);
+  };
+  const std::string header = R"({"component": "Beeper", "version": [11, 14, 24], )";
+  const std::pair<std::string, const char*> cases[] = {
+      {"{", "Error parsing JSON"},
+      {"[]", "Error parsing JSON"},
+      {R"({"component": "Siren", "version": [11, 14, 24]})", "component is inconsistent"},
+      {R"({"component": "Beeper", "version": [11, 15, 24]})", "version is inconsistent"},
+      {header + R"("pitch": 1})", "sound"},
+      {header + R"("pitch": -1})", "-1"},
+      {header + R"("pitch": 1, "sound": 7})", "object"},
+  };
+  for (const auto& [document, reason] : cases) {
+    EXPECT_NE(errorOf(document).find(reason), std::string::npos) << document << ": " << errorOf(document);
+  }
+  EXPECT_NE(Beeper().checkpoint.restore({directory.string(), "nobody"}).find("Failed to read stream"),
+            std::string::npos);
+  EXPECT_NE(Beeper().checkpoint.save({directory.string() + "/missing", "x"}), "");
+}
+
+}  // namespace
+}  // namespace cp

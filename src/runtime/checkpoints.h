@@ -1,0 +1,24 @@
+// Saves the state of the whole simulation into a directory, and restores it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "components/checkpoint.h"
+#include "components/scheduler.h"
+
+namespace scx {
+
+class DebugTargets;
+
+/// What the engine itself keeps: the scheduler's settings. Simulated time is only noted down, it always
+/// starts at 0.
+std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
+    kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
+
+/// Both go through the instances that keep something, then the engine. One that fails is reported, and the
+/// others follow.
+void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
+void restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
+
+}  // namespace scx
