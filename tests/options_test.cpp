@@ -47,7 +47,7 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   std::ofstream(in, std::ios::binary) << data;
   std::vector<std::string> save = {hello, "--save", checkpoint.string()};
   std::vector<std::string> again = {hello, "--restore", checkpoint.string()};
-  const std::string addresses[] = {"0x20010800", "0x60010800"};  // the core's own memory, the board's
+  const std::string addresses[] = {"0x20010800", "0x21010800"};  // the core's own memory, the board's
   for (const std::string& address : addresses) {
     save.insert(save.end(), {"--data", "cpu0=" + in.string() + "@" + address});
     again.insert(again.end(), {"--dump", out.string() + address + "@Memory:" + address + ",5000"});
