@@ -153,6 +153,7 @@ class Core {
 
  private:
   friend struct Execute;
+  friend struct SavedState;
 
   // Cause numbers of the architecture.
   enum class Cause : uint32_t {

@@ -40,6 +40,7 @@ class InterruptController {
   bool requests() const { return priority_[best_] > threshold_; }
 
  private:
+  friend struct SavedState;
   void chooseBest();
 
   using Sources = std::bitset<kLines + 1>;

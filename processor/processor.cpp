@@ -10,6 +10,7 @@
 #include "components/checkpoint.h"
 #include "elf_file.h"
 #include "processor_view.h"
+#include "saved_state.h"
 
 namespace pexim {
 
@@ -130,6 +131,7 @@ void Processor::serializeMemories(bool saving, const cp::Files& files) {
 
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
+  keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   keepInCheckpoints([this](auto& state, auto& files) { serializeMemories(state.isSaving(), files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
@@ -163,6 +165,19 @@ void Processor::onBuilt() {
 std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_unique<ProcessorView>(*this); }
 
 ProcessorView& Processor::view() { return static_cast<ProcessorView&>(debugView()); }
+
+void Processor::serialize(cp::SerializationInterface& state, const cp::Files& files) {
+  SavedState::serialize(core, state, files);
+  state.field("vector", vector_);
+  state.field("inPowerReset", inPowerReset_);
+  state.field("inSystemReset", inSystemReset_);
+  state.field("waiting", waiting_);
+  state.field("ended", ended_);
+  state.field("commandLine", semihosting_.commandLine);
+  if (state.isSaving()) return;
+  if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
+  followClock();  // from the present time on
+}
 
 void Processor::onReset(int) { restart(); }
 

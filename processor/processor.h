@@ -45,6 +45,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void onDisconnect() override;
   std::unique_ptr<kt::KUMOBase> makeDebugView() override;
   ProcessorView& view();
+  void serialize(cp::SerializationInterface& state, const cp::Files& files);
 
   // The thread.
   void threadProc() override;

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 
 namespace {
@@ -68,6 +69,16 @@ TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
                                     : output.substr(output.rfind('(', end), end - output.rfind('(', end));
   };
   EXPECT_EQ(instructions(), instructions());
+}
+
+TEST(Programs, GoOnFromACheckpoint) {
+  const std::string directory = testing::TempDir() + "checkpoint";
+  std::filesystem::create_directories(directory);
+  const Outcome first = run("firmware/timers.elf --cyclelimit 100000 -s " + directory);
+  EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
+  const Outcome second = run("-r " + directory);
+  EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
+  EXPECT_EQ(second.exitCode, 0);
 }
 
 }  // namespace
