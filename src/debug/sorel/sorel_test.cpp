@@ -376,6 +376,20 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
 }
 
+TEST_F(SorelServer, ConnectsToOtherServers) {
+  const auto connect = [&](uint16_t port) {
+    return errorOf([&] { client.call(0, "service_connect", {{"hostname", "localhost"}, {"port", port}}); });
+  };
+  const Members place{{"hostname", "localhost"}, {"port", port}};
+  EXPECT_EQ(connect(1), "E_connection_refused: Failed to connect to SorelService");
+  EXPECT_EQ(connect(port), "");
+  EXPECT_EQ(connect(port), "E_already_connected: Failed to connect to SorelService");
+  client.call(0, "service_disconnect", place);
+  EXPECT_EQ(errorOf([&] { client.call(0, "service_disconnect", place); }),
+            "E_not_connected: Failed to disconnect from SorelService.");
+  EXPECT_EQ(connect(port), "");
+}
+
 TEST_F(SorelServer, SurvivesHostileClients) {
   serve([&] {
     const std::string good = kConnect + frame(kRegister);
