@@ -69,6 +69,14 @@ bool EventStream::count() {
 
 void EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   const auto self = shared_from_this();  // the client may destroy the stream while it is being told
+  try {
+    tell(time, pc, fields);
+  } catch (const std::exception& error) {  // whoever fired the event can't help it
+    sorelLogWarning(instance_.info().instName, ecFunc + " failed: " + error.what() + "\n");
+  }
+}
+
+void EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
   if (!ranges_.empty() && !isInRange(pc, fields)) return;
   if (isCounter && !count()) return;
   Members args;
@@ -77,12 +85,7 @@ void EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   args.emplace_back("fields", fields);
   args.emplace_back("esId", esId);
   args.emplace_back("sInstId", instance_.info().instId);
-  if (!syncEc) return instance_.notify(ecInstId, ecFunc, args);
-  try {
-    instance_.call(ecInstId, ecFunc, args);
-  } catch (const SorelErrorException& error) {
-    sorelLogWarning(instance_.info().instName, ecFunc + " failed: " + error.what() + "\n");
-  }
+  syncEc ? void(instance_.call(ecInstId, ecFunc, args)) : instance_.notify(ecInstId, ecFunc, args);
 }
 
 // --- Sources ---

@@ -93,6 +93,7 @@ class EventStream : public std::enable_shared_from_this<EventStream> {
  private:
   bool isInRange(uint64_t pc, const Members& fields) const;
   bool count();
+  void tell(uint64_t time, uint64_t pc, const Members& fields);
 
   SorelInstance& instance_;
   bool enabled_ = false;

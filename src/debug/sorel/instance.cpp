@@ -97,8 +97,6 @@ void SorelInstance::sorelHandleMessage(WordSpan words) {
 }
 
 void SorelInstance::handleRequest(const Message& message, WordSpan words) {
-  offerOwnFunctions();
-  if (describe) std::exchange(describe, nullptr)();
   const bool isRequest = message.kind == MessageKind::Request;
   const auto fail = [&](int32_t code, const std::string& text, const std::string& data) {
     if (isRequest) {
@@ -109,12 +107,15 @@ void SorelInstance::handleRequest(const Message& message, WordSpan words) {
                     std::string(message.method) + " returned " + errorCodeText(code) + ": " + text + "\n");
     }
   };
-  const auto found = functions_.find(message.method);
-  if (found == functions_.end()) {
-    return fail(E_function_not_supported_by_instance, "instance does not support this function", "");
-  }
-  const Handler handler = found->second.handler;  // the function may unregister itself
   try {
+    offerOwnFunctions();
+    if (describe) std::exchange(describe, nullptr)();
+    const auto found = functions_.find(message.method);
+    if (found == functions_.end()) {
+      throw SorelErrorException(E_function_not_supported_by_instance,
+                                "instance does not support this function");
+    }
+    const Handler handler = found->second.handler;  // the function may unregister itself
     const SorelIncomingRequest request(message, words);
     static const bool strict = kt::environmentNumber("SOREL_CHECK_UNSUPPORTED_ARGUMENTS") != 0;
     if (strict) refuseUnknownArguments(request);
