@@ -8,6 +8,8 @@ namespace {
 const std::string kFolder = kt::programPath().parent_path().string() + "/";
 const std::string kExample = kFolder + "exit_report.so", kFaulty = kFolder + "faulty.so";
 
+const std::string kIdle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // there is no program
+
 scx::ProgramResult run(std::vector<std::string> arguments) {
   arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
   return scx::runProgram(std::move(arguments));
@@ -66,7 +68,6 @@ TEST(Plugins, ShowTheirParameters) {
 
 /// The program says which plug-in failed and why, and its exit code says so, too.
 TEST(Plugins, FailByThemselves) {
-  const std::string idle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // there is no program
   const std::string library = kFolder + "zurnrqmodel.so", text = "firmware/hello.elf";
   struct Case {
     const char* fault;
@@ -85,20 +86,28 @@ TEST(Plugins, FailByThemselves) {
       {"creation", kFaulty, "no luck at creation"},
       {"attachment", kFaulty, "no luck at attachment\nError in plugin detected, aborting."},
       {"field", kFaulty, "there is no field NOTHING"},
-      {"end", kFaulty, "no luck at end"},
   };
   for (const auto& [fault, plugin, complaint] : cases) {
     setenv("FAULT", fault, 1);
-    const auto result = run({"--plugin", plugin, "-C", idle, "--simlimit", "0.001"});
+    const auto result = run({"--plugin", plugin, "-C", kIdle, "--simlimit", "0.001"});
     EXPECT_TRUE(has(result.errors, " plugin \"" + plugin + "\":\n")) << result.errors;
     EXPECT_TRUE(has(result.errors, complaint)) << result.errors;
     EXPECT_EQ(result.status, 1) << complaint;
   }
+  unsetenv("FAULT");
+}
 
-  setenv("FAULT", "event", 1);
-  const auto result = run({"--plugin", kFaulty, "--plugin", kExample, text});
-  EXPECT_TRUE(has(result.errors, "no luck at event\n")) << result.errors;
-  EXPECT_TRUE(has(result.output, "Hello, world\nExit code 3\n")) << result.output;
+TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "it takes any exception for an error once SystemC has changed the stack";
+#endif
+  for (const std::string fault : {"event", "end"}) {
+    setenv("FAULT", fault.c_str(), 1);
+    const auto result = run({"--plugin", kFaulty, "--plugin", kExample, "firmware/hello.elf"});
+    EXPECT_EQ(result.errors, "When running plugin \"" + kFaulty + "\":\nno luck at " + fault + "\n");
+    EXPECT_TRUE(has(result.output, "Hello, world\nExit code 3\n")) << result.output;
+  }
+  EXPECT_EQ(run({"--plugin", kFaulty, "-C", kIdle, "--simlimit", "0.001"}).status, 1);
   unsetenv("FAULT");
 }
 
