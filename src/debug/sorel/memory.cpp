@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "debug/sorel/events.h"
 #include "debug/sorel/message_stream.h"
 
 namespace sorel {
@@ -50,7 +49,8 @@ MemoryAccess accessOf(const SorelIncomingRequest& request, const MemorySpaceInfo
 
 }  // namespace
 
-SorelInstanceMemory::SorelInstanceMemory(SorelInstance& instance) : SorelAddOn(instance) {
+SorelInstanceMemory::SorelInstanceMemory(SorelInstance& instance)
+    : SorelAddOn(instance), events_(instance.get<SorelInstanceEvent>()) {
   instance.registerFunction("memory_getMemorySpaces", [this](auto&) {
     std::vector<MemorySpaceInfo> infos;
     for (const MemorySpace& space : spaces_) infos.push_back(space.info);
@@ -73,7 +73,7 @@ SorelInstanceMemory::SorelInstanceMemory(SorelInstance& instance) : SorelAddOn(i
     if (access.data.size() < (access.byteCount() + 7) / 8)
       fail(E_data_size_error, "Not enough data for count elements");
     const int32_t code = space.write ? space.write(access) : E_not_implemented;
-    instance_.get<SorelInstanceEvent>().notifyStateChanged();
+    events_.notifyStateChanged();
     if (code != E_ok) fail(code, "Failed to read memory");
     Members result;
     if (!access.error.empty()) result.emplace_back("error", access.error);

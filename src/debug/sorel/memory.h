@@ -6,7 +6,7 @@
 #include <map>
 #include <string>
 
-#include "debug/sorel/instance.h"
+#include "debug/sorel/events.h"
 
 namespace sorel {
 
@@ -62,6 +62,7 @@ class SorelInstanceMemory final : public SorelAddOn {
  private:
   const MemorySpace& spaceOf(const SorelIncomingRequest& request, const char* argument = "spaceId") const;
 
+  SorelInstanceEvent& events_;
   std::deque<MemorySpace> spaces_;  // by spaceId
 };
 

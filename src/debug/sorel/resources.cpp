@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "debug/sorel/events.h"
 #include "framework/text.h"
 
 namespace sorel {
 
-SorelInstanceResource::SorelInstanceResource(SorelInstance& instance) : SorelAddOn(instance) {
+SorelInstanceResource::SorelInstanceResource(SorelInstance& instance)
+    : SorelAddOn(instance), events_(instance.get<SorelInstanceEvent>()) {
   instance.registerFunction("resource_getList", [this](auto& request) { return list(request); });
   instance.registerFunction("resource_getListOfResourceGroups",
                             [this](auto&) { return SorelValue(groups_); });
@@ -129,7 +129,7 @@ SorelValue SorelInstanceResource::write(const SorelIncomingRequest& request) {
     }
     const int32_t code = resource.write ? resource.write(resource.info, value) : E_not_implemented;
     if (code != E_ok) errors.insert(errors.end(), {rscId, static_cast<uint64_t>(int64_t{code})});
-    instance_.get<SorelInstanceEvent>().notifyStateChanged();
+    events_.notifyStateChanged();
   }
   if (!errors.empty()) result["error"] = errors;
   return result;

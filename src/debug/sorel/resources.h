@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "debug/sorel/instance.h"
+#include "debug/sorel/events.h"
 
 namespace sorel {
 
@@ -151,6 +151,7 @@ class SorelInstanceResource final : public SorelAddOn {
   SorelValue read(const SorelIncomingRequest& request);
   SorelValue write(const SorelIncomingRequest& request);
 
+  SorelInstanceEvent& events_;
   std::deque<ResourceEntry> resources_;  // by rscId
   std::vector<ResourceGroupInfo> groups_;
   size_t currentGroup_ = 0;

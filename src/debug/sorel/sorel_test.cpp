@@ -186,6 +186,51 @@ TEST_F(Sorel, TellsEvents) {
   EXPECT_EQ(heard.size(), 3u);
 }
 
+TEST_F(Sorel, TellsWhenTheSimulationStartsStopsOrIsChanged) {
+  SorelInstance engine(&global, "framework.SimulationEngine"), device(&global, "component.device");
+  auto& time = engine.get<SorelInstanceSimulationTime>();
+  auto& simulation = engine.get<SorelInstanceSimulation>();
+  SimulationTimeObject now{7, 1000, true};
+  time.get = [&](SimulationTimeObject& time) {
+    time = now;
+    return E_ok;
+  };
+  std::string heard;
+  client.registerFunction("ec_test", [&](auto& request) {
+    heard += text(request.template getArg<SorelValue>("fields"));
+    return SorelValue();
+  });
+  auto& resources = device.get<SorelInstanceResource>();
+  resources.beginResourceGroup("All", "");
+  resources.addResource("", "R", "").write = [](auto&, auto&) { return E_ok; };
+  const auto write = [&] {
+    client.call(device.info().instId, "resource_write", {{"rscIds", Words{0}}, {"data", Words{}}});
+  };
+  streamOf(engine, "SOREL_SIMULATION_TIME_EVENT");
+  streamOf(device, "SOREL_STATE_CHANGED");
+  write();  // nobody looks at single changes while time runs
+  now.running = false;
+  time.notifySimulationTimeEvent(SorelInstanceSimulationTime::Stop);
+  write();
+  EXPECT_EQ(heard, "{TICKS:7, TICK_HZ:1000 /*0x3e8u*/, RUNNING:false, REASON:1}{}");
+
+  // Who waits for the platform is answered when it is there.
+  uint64_t answered = 0;
+  struct Waiter final : SorelInterface {
+    explicit Waiter(uint64_t& answered) : answered(answered) {}
+    void sorelHandleMessage(WordSpan message) override { answered = Message(message).requestId; }
+    uint64_t& answered;
+  };
+  const uint64_t channel = global.registerChannel(std::make_shared<Waiter>(answered));
+  const uint64_t request = global.registerInstance("client.waiter", channel, false).instId << 32 | 5;
+  global.sorelHandleMessage(makeRequest("simulation_waitForInstantiation", 0, {}, false, request));
+  simulation.notifySimPhase(0, 10);
+  EXPECT_EQ(answered, 0u);
+  simulation.notifySimPhase(0, SorelInstanceSimulation::kInitialResetLeave);
+  EXPECT_EQ(answered, request);
+  EXPECT_THROW(simulation.notifySimPhase(0, 20), SorelInternalError);
+}
+
 TEST_F(Sorel, ForgetsStreamsOfInstancesThatLeave) {
   SorelInstance source(&global, "component.source");
   EventSource& event = source.get<SorelInstanceEvent>().addEventSource({.name = "TICK"});
