@@ -14,7 +14,8 @@ class Sorel:
         while self.stream.readline() != b"\r\n":
             pass
         self.own_id, self.calls, self.events = 0, 0, []
-        self.own_id = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)["instId"]
+        me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
+        self.own_id = me["instId"]
         self.ids = {i["instName"]: i["instId"] for i in self.call(0, "instanceRegistry_getList")}
 
     def send(self, data):
@@ -29,8 +30,9 @@ class Sorel:
     def call(self, instance, function, **arguments):
         """The function's result. Events that come first are kept."""
         self.calls += 1
+        target = self.ids[instance] if isinstance(instance, str) else instance
         request = {"jsonrpc": "2.0", "id": self.own_id << 32 | self.calls, "method": function,
-                   "params": {"instId": self.ids[instance] if isinstance(instance, str) else instance, **arguments}}
+                   "params": {"instId": target, **arguments}}
         text = json.dumps(request).encode()
         self.send(b"SorelJson:%d:%s\n" % (len(text), text))
         while (answer := self.receive()).get("id") != request["id"]:
@@ -47,19 +49,20 @@ class Sorel:
 
 if __name__ == "__main__":
     board = "component.ZEP_KALU2_Ombra_DRX_710.zep_kalu2_board."
+    uart, ram, engine = board + "UART0", board + "ssram1", "framework.SimulationEngine"
     sorel = Sorel(*map(int, sys.argv[1:]))
     print(len(sorel.ids), "instances")
 
-    registers = {r["name"]: r["rscId"] for r in sorel.call(board + "UART0", "resource_getList")}
-    for name, value in zip(registers, sorel.call(board + "UART0", "resource_read", rscIds=[*registers.values()][:5])["data"]):
+    registers = {r["name"]: r["rscId"] for r in sorel.call(uart, "resource_getList")}
+    values = sorel.call(uart, "resource_read", rscIds=[*registers.values()][:5])["data"]
+    for name, value in zip(registers, values):
         print(f"{name} = {value:#x}")
-    sorel.call(board + "UART0", "resource_write", rscIds=[registers["shutdown_tag"]], data=[], strings=["Bye"])
+    sorel.call(uart, "resource_write", rscIds=[registers["shutdown_tag"]], data=[], strings=["Bye"])
 
     place = {"spaceId": 0, "address": 0x100, "byteWidth": 1, "count": 8}
-    sorel.call(board + "ssram1", "memory_write", data=[0x1122334455667788], **place)
-    print(f"Memory holds {sorel.call(board + 'ssram1', 'memory_read', **place)['data'][0]:#x}")
+    sorel.call(ram, "memory_write", data=[0x1122334455667788], **place)
+    print(f"Memory holds {sorel.call(ram, 'memory_read', **place)['data'][0]:#x}")
 
-    engine = "framework.SimulationEngine"
     source = sorel.call(engine, "event_getEventSource", name="SOREL_SIMULATION_TIME_EVENT")["evSrcId"]
     sorel.call(engine, "eventStream_create", evSrcId=source, ecInstId=sorel.own_id)
     sorel.call(engine, "simulationTime_run")
