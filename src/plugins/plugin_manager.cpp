@@ -28,8 +28,8 @@ bool removePrefix(std::string_view& text, std::string_view prefix) {
 }
 
 /// What a user writes to name a plug-in.
-struct Specification {
-  explicit Specification(std::string_view text);
+struct Request {
+  explicit Request(std::string_view text);
 
   std::vector<std::pair<std::string, std::string>> settings;
   std::string instance;
@@ -38,7 +38,7 @@ struct Specification {
   bool isQuiet = false;
 };
 
-Specification::Specification(std::string_view text) {
+Request::Request(std::string_view text) {
   while (removePrefix(text, "|")) {
     const size_t end = text.find('|');
     if (end == text.npos) throw std::runtime_error("Mismatched '|' at '" + std::string(text) + "'");
@@ -99,18 +99,18 @@ void PluginManager::loadFromEnvironment() {
 
 void PluginManager::load(const std::string& text) {
   attempt("loading", text, [&] {
-    const Specification specification(text);
+    const Request request(text);
     std::string error;
-    const DynamicLibrary library = DynamicLibrary::load(specification.path, error);
-    if (!library && specification.isQuiet) return;
+    const DynamicLibrary library = DynamicLibrary::load(request.path, error);
+    if (!library && request.isQuiet) return;
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
     libraries_.push_back(library);
 
-    QTR::v0::PluginFactory& factory = findFactory(library, specification.path);
+    QTR::v0::PluginFactory& factory = findFactory(library, request.path);
     auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
     std::string type = typed ? typed->GetType() : "TRACE";
     if (!type.empty()) type += ".";
-    Plugin plugin{specification.file, uniqueName(type + specification.instance), factory};
+    Plugin plugin{request.file, uniqueName(type + request.instance), factory};
     std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
     if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
     for (auto& info : infos) {
@@ -118,7 +118,7 @@ void PluginManager::load(const std::string& text) {
       plugin.parameters.push_back({info, eslapi::defaultTextOf(info)});
     }
     plugins_.push_back(std::move(plugin));
-    applySettings(plugins_.back(), specification.settings);
+    applySettings(plugins_.back(), request.settings);
   });
 }
 

@@ -30,10 +30,10 @@ class PluginManager {
   void loadFromEnvironment();
   /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
   /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded.
-  void load(const std::string& specification);
+  void load(const std::string& request);
 
-  /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value from a
-  /// specification stays.
+  /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value that
+  /// the plug-in was loaded with stays.
   bool setParameter(std::string_view name, const std::string& value);
   bool getParameter(std::string_view name, std::string& value);
   void listParameters(std::vector<eslapi::KUMOParameterInfo_t>& infos) const;

@@ -51,15 +51,15 @@ struct CommandLine {
   void allowRemoteSorel();
   void raiseSorelLogLevel() { ++sorelLogLevel; }
   void checkRegisters() { listRegisters = settings.checkRegisters = true; }
-  void addApplication(Text specification);
-  void addData(Text specification);
-  void addDump(Text specification);
-  void addBreakpoint(Text specification);
-  void addStartAddress(Text specification);
-  void addParameter(Text specification);
+  void addApplication(Text argument);
+  void addData(Text argument);
+  void addDump(Text argument);
+  void addBreakpoint(Text argument);
+  void addStartAddress(Text argument);
+  void addParameter(Text argument);
   void addConfigFile(Text file);
-  void addPlugin(Text specification) { plugins.push_back(specification); }
-  void addTracePlugin(Text specification);
+  void addPlugin(Text argument) { plugins.push_back(argument); }
+  void addTracePlugin(Text argument);
   [[noreturn]] void setCpiFile(Text file);
 
   // The way into the engine, once all options are known
@@ -330,20 +330,20 @@ void CommandLine::allowRemoteSorel() {
   setenv("SOREL_ALLOW_REMOTE_CONNECTION", "1", 1);
 }
 
-void CommandLine::addApplication(Text specification) {
-  const auto [instance, file] = splitPrefix(specification, '=');
+void CommandLine::addApplication(Text argument) {
+  const auto [instance, file] = splitPrefix(argument, '=');
   applications.push_back({loadTarget(instance), file, ""});
 }
 
-void CommandLine::addData(Text specification) {
-  const auto [instance, rest] = splitPrefix(specification, '=');
+void CommandLine::addData(Text argument) {
+  const auto [instance, rest] = splitPrefix(argument, '=');
   const auto [file, location] = splitSuffix(rest, '@');
   if (splitPrefix(location, ':').second.empty()) fail(": --data: no address value is given.");
   data.push_back({loadTarget(instance), file, location});
 }
 
-void CommandLine::addDump(Text specification) {
-  const auto [instance, rest] = splitPrefix(specification, '=');
+void CommandLine::addDump(Text argument) {
+  const auto [instance, rest] = splitPrefix(argument, '=');
   const auto [file, location] = splitSuffix(rest, '@');
   if (location.empty()) fail(": --dump: no address and size is given");
   const auto [memorySpace, range] = splitPrefix(location, ':');
@@ -355,8 +355,8 @@ void CommandLine::addDump(Text specification) {
                                   address(size, ": --dump: invalid size value '" + size + "'")});
 }
 
-void CommandLine::addBreakpoint(Text specification) {
-  const auto [instance, rest] = splitPrefix(specification, '=');
+void CommandLine::addBreakpoint(Text argument) {
+  const auto [instance, rest] = splitPrefix(argument, '=');
   const auto [thread, place] = splitPrefix(rest, ':');
   RunSettings::Breakpoint breakpoint{
       instance, address(place, ": --break: invalid address value " + place), {}};
@@ -364,14 +364,14 @@ void CommandLine::addBreakpoint(Text specification) {
   settings.breakpoints.push_back(breakpoint);
 }
 
-void CommandLine::addStartAddress(Text specification) {
-  const auto [instance, place] = splitPrefix(specification, '=');
+void CommandLine::addStartAddress(Text argument) {
+  const auto [instance, place] = splitPrefix(argument, '=');
   settings.startAddresses.push_back({instance, address(place, ": --start: invalid address value " + place)});
 }
 
-void CommandLine::addParameter(Text specification) {
-  const auto [name, value] = splitSuffix(specification, '=');
-  if (name == specification) {
+void CommandLine::addParameter(Text argument) {
+  const auto [name, value] = splitSuffix(argument, '=');
+  if (name == argument) {
     fail(": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.");
   }
   parameters.emplace_back(name, kt::unquote(value));
@@ -382,10 +382,10 @@ void CommandLine::addConfigFile(Text file) {
   configFiles.push_back(file);
 }
 
-void CommandLine::addTracePlugin(Text specification) {
+void CommandLine::addTracePlugin(Text argument) {
   static bool warned = false;
   if (!std::exchange(warned, true)) warn(": --trace-plugin is deprecated. Use --plugin instead.");
-  addPlugin(specification);
+  addPlugin(argument);
 }
 
 void CommandLine::setCpiFile(Text) {
@@ -394,12 +394,12 @@ void CommandLine::setCpiFile(Text) {
 
 void CommandLine::loadPlugins() {
   engine.plugins.loadFromEnvironment();
-  for (Text specification : plugins) {
-    const std::string path = specification.substr(specification.find_last_of("|=") + 1);
+  for (Text argument : plugins) {
+    const std::string path = argument.substr(argument.find_last_of("|=") + 1);
     if (!path.starts_with("<<")) {
-      requireFile(path, ": '" + specification + "': plug-in not found with path: " + path);
+      requireFile(path, ": '" + argument + "': plug-in not found with path: " + path);
     }
-    engine.plugins.load(specification);
+    engine.plugins.load(argument);
   }
 }
 

@@ -20,11 +20,11 @@ constexpr size_t kMostWaiting = 127;  // frames that the target hasn't taken
 
 }  // namespace
 
-std::optional<PktPipe::Server> PktPipe::parse(const std::string& specification) {
+std::optional<PktPipe::Server> PktPipe::parse(const std::string& text) {
   Server server;
-  const size_t colon = specification.find(':');
-  if (colon != specification.npos && colon > 0) server.host = specification.substr(0, colon);
-  const std::string port = specification.substr(colon == specification.npos ? 0 : colon + 1);
+  const size_t colon = text.find(':');
+  if (colon != text.npos && colon > 0) server.host = text.substr(0, colon);
+  const std::string port = text.substr(colon == text.npos ? 0 : colon + 1);
   if (port.empty()) return server;
   const unsigned long number = std::strtoul(port.c_str(), nullptr, 10);
   if (number < 1024 || number > 65535) return {};

@@ -40,7 +40,7 @@ class PktPipe {
   };
 
   /// Reads "host:port", of which both parts can be missing; nothing when it isn't a port from 1024 on.
-  static std::optional<Server> parse(const std::string& specification);
+  static std::optional<Server> parse(const std::string& text);
   /// Null when the server can't be reached; errno tells why. `arrived` may be called on any thread.
   static std::unique_ptr<PktPipe> connect(const Server& server, std::function<void()> arrived);
 

@@ -190,12 +190,12 @@ void SMSC_91C111::onInterconnect() {
   }
 }
 
-void SMSC_91C111::connectPipe(const std::string& specification) {
-  const auto server = smsc::PktPipe::parse(specification);
+void SMSC_91C111::connectPipe(const std::string& address) {
+  const auto server = smsc::PktPipe::parse(address);
   if (server) pipe_ = smsc::PktPipe::connect(*server, [this] { packetReceived_.raise(); });
   if (pipe_) return;
   printMessage(kt::MessageLevel::Warning, "%s: Unable to open packet pipe on '%s': %s; there is no network\n",
-               relativeInstancePath().c_str(), specification.c_str(),
+               relativeInstancePath().c_str(), address.c_str(),
                server ? std::strerror(errno) : "the port isn't between 1024 and 65535");
 }
 

@@ -34,7 +34,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void onInterconnect() override;
   void onReset(int level) override;
   void onDisconnect() override { pipe_.reset(); }
-  void connectPipe(const std::string& specification);
+  void connectPipe(const std::string& address);
   void startHostBridge();
 
   // Registers. A byte has its place in its bank, and 16 places for each bank before.
