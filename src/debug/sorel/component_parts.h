@@ -1,0 +1,20 @@
+// What the component adapter publishes of one component, part by part.
+#pragma once
+
+#include "components/debug_interface.h"
+#include "components/scheduler.h"
+#include "debug/sorel/instance.h"
+#include "trace/component_trace.h"
+
+namespace sorel {
+
+using Scheduler = kt::v1_scheduler::SchedulerInterfaceForComponents;
+
+void publishRegisters(eslapi::KUMO& target, SorelInstance& instance);
+void publishParameters(eslapi::KUMO& target, SorelInstance& instance);
+void publishMemorySpaces(eslapi::KUMO& target, SorelInstance& instance);
+/// For components that have breakpoints.
+void publishBreakpoints(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
+void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance);
+
+}  // namespace sorel

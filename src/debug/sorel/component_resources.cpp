@@ -1,0 +1,247 @@
+#include "debug/sorel/component_parts.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+
+#include "components/debug_client.h"
+#include "debug/sorel/memory.h"
+#include "debug/sorel/resources.h"
+
+namespace sorel {
+
+using namespace eslapi;
+
+namespace {
+
+constexpr size_t kPiece = 16;  // bytes that one record of a register's value holds
+
+// --- Registers ---
+
+/// One record for each 16 bytes of a register's value.
+std::vector<KUMORegValue_t> piecesOf(const ResourceInfo& info, size_t count) {
+  std::vector<KUMORegValue_t> pieces(count);
+  for (size_t i = 0; i < count; ++i) {
+    pieces[i].regNumber = static_cast<uint32_t>(info.subRscId);
+    pieces[i].offset128 = static_cast<uint16_t>(i);
+  }
+  return pieces;
+}
+
+int32_t readRegister(KUMO& target, const ResourceInfo& info, ResourceReadResult& result) {
+  auto pieces = piecesOf(info, (info.wordCount() + 1) / 2);
+  uint32_t count = 0;
+  if (target.KUMORegRead(static_cast<uint32_t>(pieces.size()), pieces.data(), &count, false)) {
+    return E_error_reading_resource;
+  }
+  for (const KUMORegValue_t& piece : pieces) {
+    const auto words = std::bit_cast<std::array<uint64_t, 2>>(piece.bytes);
+    result.data.insert(result.data.end(), words.begin(), words.end());
+  }
+  return E_ok;
+}
+
+int32_t writePieces(KUMO& target, const ResourceInfo& info, std::string_view bytes, size_t count) {
+  auto pieces = piecesOf(info, count);
+  for (size_t i = 0; i < count; ++i) {
+    const std::string_view part = bytes.substr(std::min(bytes.size(), i * kPiece), kPiece);
+    std::memcpy(pieces[i].bytes.data(), part.data(), part.size());
+  }
+  uint32_t written = 0;
+  const bool failed = target.KUMORegWrite(static_cast<uint32_t>(count), pieces.data(), &written, true);
+  return failed ? E_error_writing_resource : E_ok;
+}
+
+int32_t writeRegister(KUMO& target, const ResourceInfo& info, const ResourceWriteValue& value) {
+  const std::string_view bytes(reinterpret_cast<const char*>(value.data.data()), value.data.size_bytes());
+  return writePieces(target, info, bytes, (info.wordCount() + 1) / 2);
+}
+
+int32_t readStringRegister(KUMO& target, const ResourceInfo& info, ResourceReadResult& result) {
+  std::string& text = result.strings.emplace_back();
+  KUMORegValue_t piece = piecesOf(info, 1)[0];
+  for (size_t length = kPiece; length == kPiece; ++piece.offset128) {
+    uint32_t count = 0;
+    if (target.KUMORegRead(1, &piece, &count, false)) return E_error_reading_resource;
+    const auto* bytes = reinterpret_cast<const char*>(piece.bytes.data());
+    length = strnlen(bytes, kPiece);
+    text.append(bytes, length);
+  }
+  return E_ok;
+}
+
+/// The text ends with a zero, which may need a piece of its own.
+int32_t writeStringRegister(KUMO& target, const ResourceInfo& info, const ResourceWriteValue& value) {
+  return writePieces(target, info, value.text, value.text.size() / kPiece + 1);
+}
+
+void publishRegister(KUMO& target, const KUMORegDesc_t& reg, SorelInstanceResource& resources) {
+  const bool isText = reg.display == KUMO_REGTYPE_STRING;
+  const char* type = isText                              ? "string"
+                     : reg.display == KUMO_REGTYPE_INT   ? "numericSigned"
+                     : reg.display == KUMO_REGTYPE_FLOAT ? "numericFp"
+                                                         : "";
+  auto& resource = resources.addResource(type, reg.name.str(), reg.description.str());
+  ResourceInfo& info = resource.info;
+  info.subRscId = reg.regNumber;
+  info.registerInfo.emplace();
+  if (!isText) {
+    info.bitWidth = reg.bitsWide;
+    info.registerInfo->lsbOffset = reg.lsbOffset;
+  }
+  switch (reg.attribute) {
+    case KUMO_REG_READ_ONLY:
+    case KUMO_REG_READ_ONLY_RESTRICTED:
+      info.rwMode = "r";
+      break;
+    case KUMO_REG_WRITE_ONLY:
+    case KUMO_REG_READ_WRITE_RESTRICTED:
+      info.rwMode = "w";
+      break;  // clients know it so
+    default:
+      break;
+  }
+  for (uint32_t i = 0; i < reg.symbols.numSymbols; ++i) {
+    const std::string symbol = reg.symbols.symbols[i];
+    info.enums.push_back({isText ? SorelValue(symbol) : SorelValue(i), symbol, ""});
+  }
+  const auto read = isText ? readStringRegister : readRegister;
+  const auto write = isText ? writeStringRegister : writeRegister;
+  resource.read = [&target, read](auto& info, auto& result) { return read(target, info, result); };
+  resource.write = [&target, write](auto& info, auto& value) { return write(target, info, value); };
+}
+
+}  // namespace
+
+void publishRegisters(KUMO& target, SorelInstance& instance) {
+  for (const auto& group :
+       readList<KUMORegGroup_t>([&](auto... page) { return target.KUMORegGetGroups(page...); })) {
+    auto& resources = instance.get<SorelInstanceResource>();
+    resources.beginResourceGroup(group.name.str(), group.description.str());
+    for (const auto& reg : readList<KUMORegDesc_t>(
+             [&](auto... page) { return target.KUMORegGetMap(group.groupID, page...); })) {
+      publishRegister(target, reg, resources);
+    }
+  }
+}
+
+namespace {
+
+// --- Parameters ---
+
+KUMOParameterType_t parameterTypeOf(const ResourceInfo& info) {
+  return info.isString() ? KUMO_PARAM_STRING : info.bitWidth == 1 ? KUMO_PARAM_BOOL : KUMO_PARAM_INT;
+}
+
+int32_t readParameter(KUMO& target, const ResourceInfo& info, ResourceReadResult& result) {
+  KUMOParameterValue_t value;
+  value.parameterID = static_cast<uint32_t>(info.subRscId);
+  value.dataType = parameterTypeOf(info);
+  uint32_t count = 0;
+  if (target.KUMOGetParameterValues(1, &count, &value)) return E_error_reading_resource;
+  if (info.isString()) {
+    result.strings.push_back(value.stringValue.str());
+  } else {
+    result.data.push_back(static_cast<uint64_t>(value.intValue));
+  }
+  return E_ok;
+}
+
+int32_t writeParameter(KUMO& target, const ResourceInfo& info, const ResourceWriteValue& value) {
+  KUMOParameterValue_t parameter;
+  parameter.parameterID = static_cast<uint32_t>(info.subRscId);
+  parameter.dataType = parameterTypeOf(info);
+  if (info.isString()) {
+    parameter.stringValue = std::string(value.text);
+  } else {
+    parameter.intValue = static_cast<int64_t>(value.data[0]);
+  }
+  const auto error = std::make_unique<KUMOFactoryErrorMessage_t>();
+  return target.KUMOSetParameters(1, &parameter, error.get()) ? E_error_writing_resource : E_ok;
+}
+
+}  // namespace
+
+void publishParameters(KUMO& target, SorelInstance& instance) {
+  const auto parameters =
+      readList<KUMOParameterInfo_t>([&](auto... page) { return target.KUMOGetParameters(page...); });
+  if (parameters.empty()) return;
+  auto& resources = instance.get<SorelInstanceResource>();
+  resources.beginResourceGroup("Parameters", "Group containing parameters of this component.");
+  for (const KUMOParameterInfo_t& parameter : parameters) {
+    if (parameter.description == "null") continue;
+    const bool isText = parameter.dataType == KUMO_PARAM_STRING,
+               isBool = parameter.dataType == KUMO_PARAM_BOOL;
+    const bool isSigned = parameter.minValue < parameter.maxValue && parameter.minValue < 0;
+    auto& resource = resources.addResource(isText                ? "string"
+                                           : !isBool && isSigned ? "numericSigned"
+                                                                 : "",
+                                           parameter.name.str(), parameter.description.str());
+    ResourceInfo& info = resource.info;
+    info.subRscId = parameter.id;
+    info.rwMode = parameter.isRunTime ? "" : "r";
+    ParameterInfo& details = info.parameterInfo.emplace();
+    details.initOnly = !parameter.isRunTime;
+    if (isText) {
+      details.defaultString = parameter.defaultString.str();
+    } else if (isBool) {
+      info.bitWidth = 1;
+      details.defaultData = {parameter.defaultValue != 0};
+    } else {
+      info.bitWidth = 64;
+      details.defaultData = {static_cast<uint64_t>(parameter.defaultValue)};
+      details.min = {static_cast<uint64_t>(parameter.minValue)};
+      details.max = {static_cast<uint64_t>(parameter.maxValue)};
+    }
+    resource.read = [&target](auto& info, auto& result) { return readParameter(target, info, result); };
+    resource.write = [&target](auto& info, auto& value) { return writeParameter(target, info, value); };
+  }
+}
+
+namespace {
+
+// --- Memory ---
+
+/// An access that did only a part tells the error of each element that is missing.
+int32_t finishAccess(MemoryAccess& access, uint32_t done, KUMOReturn_t status) {
+  const int32_t code = status == KUMO_STATUS_GeneralError || status == KUMO_STATUS_PermissionDenied
+                           ? E_error_memory_abort
+                           : E_internal_error;
+  for (uint64_t i = done; i < access.count; ++i) {
+    access.error.insert(access.error.end(),
+                        {access.address + i * access.byteWidth, static_cast<uint64_t>(code)});
+  }
+  return E_ok;
+}
+
+}  // namespace
+
+void publishMemorySpaces(KUMO& target, SorelInstance& instance) {
+  for (const KUMOMemSpaceDesc_t& description : readMemorySpaces(target)) {
+    auto& space = instance.get<SorelInstanceMemory>().addMemorySpace(description.memSpaceName.str());
+    space.info.description = description.description.str();
+    space.info.minAddr = description.minAddress;
+    space.info.maxAddr = description.maxAddress;
+    constexpr const char* kEndianness[] = {"variable", "little", "big", "none"};
+    space.info.endianness = kEndianness[std::min<size_t>(description.endianness, 3)];
+    const auto placeOf = [id = description.memSpaceId](const MemoryAccess& access) {
+      return KUMOFullAddress_t{0, {id, access.address}};
+    };
+    space.read = [&target, placeOf](MemoryAccess& access) {
+      uint32_t done = 0;
+      const auto status = target.KUMOMemRead(placeOf(access), static_cast<uint32_t>(access.count),
+                                             static_cast<uint32_t>(access.byteWidth),
+                                             reinterpret_cast<uint8_t*>(access.data.data()), &done, false);
+      return finishAccess(access, done, status);
+    };
+    space.write = [&target, placeOf](MemoryAccess& access) {
+      uint32_t done = 0;
+      const auto status = target.KUMOMemWrite(
+          placeOf(access), static_cast<uint32_t>(access.count), static_cast<uint32_t>(access.byteWidth),
+          reinterpret_cast<const uint8_t*>(access.data.data()), &done, false);
+      return finishAccess(access, done, status);
+    };
+  }
+}
+
+}  // namespace sorel
