@@ -83,8 +83,8 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
 
 /// SystemC ends every run with the message that it was stopped, which is no news.
 void showReport(const sc_core::sc_report& report, const sc_core::sc_actions& actions) {
-  const bool isStopMessage = report.get_severity() == sc_core::SC_INFO &&
-                             std::string_view(report.get_msg_type()) == "/OSCI/SystemC";
+  const bool isStopMessage =
+      report.get_severity() == sc_core::SC_INFO && std::string_view(report.get_msg_type()) == "/OSCI/SystemC";
   if (!isStopMessage) sc_core::sc_report_handler::default_handler(report, actions);
 }
 

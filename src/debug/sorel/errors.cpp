@@ -1,6 +1,7 @@
 #include "debug/sorel/errors.h"
 
-#include <array>
+#include <algorithm>
+#include <vector>
 
 #include "debug/sorel/json_text.h"
 #include "framework/node.h"
@@ -8,17 +9,29 @@
 
 namespace sorel {
 
+#define TEXT(...) #__VA_ARGS__
+#define NAMED(code) \
+  { code, #code }
+
 std::string_view errorCodeName(int32_t code) {
-  switch (code) {
-#define X(name, ...) \
-  case name:         \
-    return #name;
-    SOREL_OTHER_ERRORS(X)
-    SOREL_FUNCTION_ERRORS(X)
-#undef X
-    default:
-      return "(unknown error code)";
-  }
+  constexpr std::string_view functionErrors = TEXT(SOREL_FUNCTION_ERRORS);
+  static const std::vector<std::string_view> names = kt::split(functionErrors, ',');
+  constexpr std::pair<int32_t, std::string_view> others[] = {NAMED(E_ok),
+                                                             NAMED(E_no_response_yet),
+                                                             NAMED(E_internal_error),
+                                                             NAMED(E_type_mismatch),
+                                                             NAMED(E_unknown_member),
+                                                             NAMED(E_json_parse_error),
+                                                             NAMED(E_invalid_numeric_value),
+                                                             NAMED(E_internal),
+                                                             NAMED(E_internal_max),
+                                                             NAMED(E_u64json_encoding_error),
+                                                             NAMED(E_malformatted_request),
+                                                             NAMED(E_malformatted_response)};
+  const int64_t index = int64_t{code} - E_before_function_errors - 1;
+  if (index >= 0 && index < std::ssize(names)) return kt::trim(names[index]);
+  const auto* const other = std::ranges::find(others, code, &std::pair<int32_t, std::string_view>::first);
+  return other == std::end(others) ? "(unknown error code)" : other->second;
 }
 
 std::string errorCodeText(int32_t code) {

@@ -9,79 +9,50 @@
 namespace sorel {
 
 // The errors that functions report, in the order of their numbers from 0xE100 up.
-#define SOREL_FUNCTION_ERRORS(X)                                                                                \
-  X(E_unknown_instance_id)                                                                                      \
-  X(E_unknown_resource_id)                                                                                      \
-  X(E_data_size_error)                                                                                          \
-  X(E_unknown_memory_space_id)                                                                                  \
-  X(E_unknown_event_source)                                                                                     \
-  X(E_unknown_event_field)                                                                                      \
-  X(E_unknown_event_stream_id)                                                                                  \
-  X(E_unknown_disassembly_mode)                                                                                 \
-  X(E_unknown_callback_instance_id)                                                                             \
-  X(E_syncEc_mode_not_supported)                                                                                \
-  X(E_counter_mode_not_supported) X(E_unknown_file_descriptor) X(E_invalid_context) X(E_unknown_sync_level) X(  \
-      E_invalid_instName) X(E_instance_already_registered) X(E_function_not_supported_by_instance)              \
-      X(E_unsupported_argument_name) X(E_unsupported_argument_value) X(E_address_out_of_range) X(               \
-          E_unknown_resource_group) X(E_unknown_event_source_id) X(E_io_error) X(E_unknown_image_format)        \
-          X(E_image_format_error) X(E_error_opening_file) X(E_missing_mandatory_argument) X(                    \
-              E_not_supported_for_event_source) X(E_not_a_counter) X(E_unaligned_access)                        \
-              X(E_unsupported_attribute_name) X(E_unsupported_attribute_value) X(                               \
-                  E_unsupported_attribute_combination) X(E_unsupported_breakpoint_type)                         \
-                  X(E_unsupported_argument_combination) X(E_invalid_rwMode) X(E_unknown_breakpoint_id) X(       \
-                      E_unsupported_translation) X(E_unit_not_supported) X(E_unknown_function_name)             \
-                      X(E_writing_init_time_parameter) X(E_not_connected) X(E_index_out_of_range) X(            \
-                          E_unknown_table_id) X(E_argument_type_mismatch)                                       \
-                          X(E_not_supported_while_instance_is_blocked) X(E_unsupported_mode) X(                 \
-                              E_unknown_instance_name) X(E_connection_refused) X(E_timeout)                     \
-                              X(E_unknown_hostname) X(E_socket_error) X(E_thread_error) X(E_not_compatible) X(  \
-                                  E_already_connected) X(E_error_reading_write_only_resource)                   \
-                                  X(E_error_writing_read_only_resource) X(E_error_reading_resource) X(          \
-                                      E_error_writing_resource) X(E_not_implemented)                            \
-                                      X(E_operation_interrupted) X(E_error_setting_breakpoint) X(               \
-                                          E_error_deleting_breakpoint) X(E_error_creating_event_stream)         \
-                                          X(E_error_enabling_event_stream) X(                                   \
-                                              E_error_disabling_event_stream) X(E_error_memory_abort)           \
-                                              X(E_approximation) X(E_value_not_available) X(                    \
-                                                  E_current_thread_does_not_have_a_message_queue)               \
-                                                  X(E_server_already_running) X(E_server_not_running) X(        \
-                                                      E_error_loading_dso) X(E_invalid_plugin)                  \
-                                                      X(E_plugin_already_loaded) X(                             \
-                                                          E_error_writing_read_only_cell)                       \
-                                                          X(E_invalid_breakpoint_condition) X(                  \
-                                                              E_full_reset_not_supported)                       \
-                                                              X(E_simulation_running) X(                        \
-                                                                  E_function_already_registered)                \
-                                                                  X(E_event_source_already_registered) X(       \
-                                                                      E_error_saving_checkpoint)                \
-                                                                      X(E_error_restoring_checkpoint) X(        \
-                                                                          E_unsupported_option_name)            \
-                                                                          X(E_unsupported_option_value) X(      \
-                                                                              E_unsupported_option_combination) \
-                                                                              X(E_stepping_blocked)             \
-                                                                                  X(E_unknown_resource_name)
-
-#define SOREL_OTHER_ERRORS(X)        \
-  X(E_ok, 0)                         \
-  X(E_no_response_yet, 1)            \
-  X(E_internal_error, 0xEF00)        \
-  X(E_type_mismatch, 0xEF10)         \
-  X(E_unknown_member, 0xEF11)        \
-  X(E_json_parse_error, 0xEF12)      \
-  X(E_invalid_numeric_value, 0xEF13) \
-  X(E_internal, 0x10000000)          \
-  X(E_internal_max, 0x1FFFFFFF)      \
-  X(E_u64json_encoding_error, -0xB0) X(E_malformatted_request, -0xB1) X(E_malformatted_response, -0xB2)
+#define SOREL_FUNCTION_ERRORS                                                                                \
+  E_unknown_instance_id, E_unknown_resource_id, E_data_size_error, E_unknown_memory_space_id,                \
+      E_unknown_event_source, E_unknown_event_field, E_unknown_event_stream_id, E_unknown_disassembly_mode,  \
+      E_unknown_callback_instance_id, E_syncEc_mode_not_supported, E_counter_mode_not_supported,             \
+      E_unknown_file_descriptor, E_invalid_context, E_unknown_sync_level, E_invalid_instName,                \
+      E_instance_already_registered, E_function_not_supported_by_instance, E_unsupported_argument_name,      \
+      E_unsupported_argument_value, E_address_out_of_range, E_unknown_resource_group,                        \
+      E_unknown_event_source_id, E_io_error, E_unknown_image_format, E_image_format_error,                   \
+      E_error_opening_file, E_missing_mandatory_argument, E_not_supported_for_event_source, E_not_a_counter, \
+      E_unaligned_access, E_unsupported_attribute_name, E_unsupported_attribute_value,                       \
+      E_unsupported_attribute_combination, E_unsupported_breakpoint_type,                                    \
+      E_unsupported_argument_combination, E_invalid_rwMode, E_unknown_breakpoint_id,                         \
+      E_unsupported_translation, E_unit_not_supported, E_unknown_function_name,                              \
+      E_writing_init_time_parameter, E_not_connected, E_index_out_of_range, E_unknown_table_id,              \
+      E_argument_type_mismatch, E_not_supported_while_instance_is_blocked, E_unsupported_mode,               \
+      E_unknown_instance_name, E_connection_refused, E_timeout, E_unknown_hostname, E_socket_error,          \
+      E_thread_error, E_not_compatible, E_already_connected, E_error_reading_write_only_resource,            \
+      E_error_writing_read_only_resource, E_error_reading_resource, E_error_writing_resource,                \
+      E_not_implemented, E_operation_interrupted, E_error_setting_breakpoint, E_error_deleting_breakpoint,   \
+      E_error_creating_event_stream, E_error_enabling_event_stream, E_error_disabling_event_stream,          \
+      E_error_memory_abort, E_approximation, E_value_not_available,                                          \
+      E_current_thread_does_not_have_a_message_queue, E_server_already_running, E_server_not_running,        \
+      E_error_loading_dso, E_invalid_plugin, E_plugin_already_loaded, E_error_writing_read_only_cell,        \
+      E_invalid_breakpoint_condition, E_full_reset_not_supported, E_simulation_running,                      \
+      E_function_already_registered, E_event_source_already_registered, E_error_saving_checkpoint,           \
+      E_error_restoring_checkpoint, E_unsupported_option_name, E_unsupported_option_value,                   \
+      E_unsupported_option_combination, E_stepping_blocked, E_unknown_resource_name
 
 /// Other codes travel as well: a function may answer with any number.
 enum ErrorCode : int32_t {
-#define X(name, code) name = code,
-  SOREL_OTHER_ERRORS(X)
-#undef X
-      E_before_function_errors = 0xE0FF,
-#define X(name) name,
-  SOREL_FUNCTION_ERRORS(X)
-#undef X
+  E_ok = 0,
+  E_no_response_yet = 1,
+  E_internal_error = 0xEF00,
+  E_type_mismatch = 0xEF10,
+  E_unknown_member = 0xEF11,
+  E_json_parse_error = 0xEF12,
+  E_invalid_numeric_value = 0xEF13,
+  E_internal = 0x10000000,
+  E_internal_max = 0x1FFFFFFF,
+  E_u64json_encoding_error = -0xB0,
+  E_malformatted_request = -0xB1,
+  E_malformatted_response = -0xB2,
+  E_before_function_errors = 0xE0FF,
+  SOREL_FUNCTION_ERRORS
 };
 
 /// The name of a code, or "(unknown error code)".

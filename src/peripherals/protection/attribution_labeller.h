@@ -5,8 +5,8 @@
 #include <memory>
 
 #include "bus/device/gate.h"
-#include "bus/masters/transaction_generator.h"
 #include "bus/interconnect/attributed_region.h"
+#include "bus/masters/transaction_generator.h"
 
 class LabellerIdauSecurity final : public tq::Gate,
                                    private tq::BusMasterObserver,
