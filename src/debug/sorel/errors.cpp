@@ -9,7 +9,8 @@
 
 namespace sorel {
 
-#define TEXT(...) #__VA_ARGS__
+#define TEXT_OF(...) #__VA_ARGS__
+#define TEXT(list) TEXT_OF(list)  // of what the macro stands for
 #define NAMED(code) \
   { code, #code }
 
