@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <systemc>
+#include <vector>
 
 #include "framework/tasks.h"
 #include "runtime/simcontroller.h"
@@ -17,7 +18,10 @@ struct Simulation : testing::Test {
   /// The environment holds from the start of the simulation on.
   explicit Simulation(const std::map<const char*, const char*>& environment = {}) {
     for (auto [name, value] : environment) setenv(name, value, 1);
-    sc_core::sc_curr_simcontext = sc_core::sc_default_global_context = new sc_core::sc_simcontext;
+    // SystemC can't take a simulation down again; the old ones stay.
+    static auto& simulations = *new std::vector<sc_core::sc_simcontext*>;
+    simulations.push_back(new sc_core::sc_simcontext);
+    sc_core::sc_curr_simcontext = sc_core::sc_default_global_context = simulations.back();
     kt::TaskQueue::instance().open();
     controller = makeSimController();
     scheduler = &controller->get_scheduler();
