@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <istream>
-#include <ostream>
 #include <stdexcept>
 #include <utility>
 
@@ -115,24 +113,9 @@ Processor::Processor(const kt::Creation& creation)
 
 Processor::~Processor() { setClock(nullptr); }
 
-void Processor::serializeMemories(bool saving, const cp::Files& files) {
-  const std::pair<const char*, uint32_t> memories[] = {{"code", 0}, {"data", 0x20000000}};
-  for (const auto& [name, address] : memories) {
-    char* const memory = reinterpret_cast<char*>(core.localMemory(address, Core::kMemorySize));
-    if (saving) {
-      const auto file = files.write(name);
-      if (!file->write(memory, Core::kMemorySize).flush()) throw cp::Error("Couldn't write to data stream");
-    } else if (!files.read(name)->read(memory, Core::kMemorySize)) {
-      throw cp::Error("Couldn't read from data stream");
-    }
-  }
-  if (!saving) core.invalidate(0, 0x3fffffff);
-}
-
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
-  keepInCheckpoints([this](auto& state, auto& files) { serializeMemories(state.isSaving(), files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
   main.setObserver(this);

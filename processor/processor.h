@@ -39,8 +39,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
  private:
   void onBuilt() override;
-  /// The core's own memories. Registers aren't kept: after a restore a program starts from its beginning.
-  void serializeMemories(bool saving, const cp::Files& files);
   void onReset(int level) override;
   void onDisconnect() override;
   std::unique_ptr<kt::KUMOBase> makeDebugView() override;

@@ -45,7 +45,7 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   fs::create_directory(checkpoint);
   const std::string data(5000, 'm');
   std::ofstream(in, std::ios::binary) << data;
-  std::vector<std::string> save = {hello, "--save", checkpoint.string()};
+  std::vector<std::string> save = {hello, "--save", checkpoint.string(), "--simlimit", "0.000001"};
   std::vector<std::string> again = {hello, "--restore", checkpoint.string()};
   const std::string addresses[] = {"0x20010800", "0x21010800"};  // the core's own memory, the board's
   for (const std::string& address : addresses) {
@@ -53,10 +53,12 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
     again.insert(again.end(), {"--dump", out.string() + address + "@Memory:" + address + ",5000"});
   }
   const auto saved = run(save);
-  EXPECT_EQ(saved.status, 3) << saved.output;
+  EXPECT_EQ(saved.status, 0) << saved.output;
+  EXPECT_FALSE(has(saved, "Hello"));
 
   const auto restored = run(again);
   EXPECT_EQ(restored.status, 3);
+  EXPECT_TRUE(has(restored, "Hello"));
   EXPECT_FALSE(has(restored, "checkpoint")) << restored.output;
   for (const std::string& address : addresses) {
     std::ifstream dump(out.string() + address, std::ios::binary);
