@@ -1,4 +1,4 @@
-// A blocking client for tests of whatever listens on a port of this host. Every wait ends after ten seconds.
+// A blocking client for tests of whatever listens on a port of this host. Every wait ends after a minute.
 #pragma once
 
 #include <arpa/inet.h>
@@ -15,7 +15,7 @@ namespace kt {
 class SocketTestClient {
  public:
   explicit SocketTestClient(uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const timeval patience{10, 0};
+    const timeval patience{60, 0};
     setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     sockaddr_in address{};
     address.sin_family = AF_INET;

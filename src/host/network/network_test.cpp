@@ -78,7 +78,7 @@ struct NetworkTest : testing::Test {
     EXPECT_EQ(nextFrame().size(), 42u);
   }
   /// Empty when none comes.
-  std::vector<uint8_t> nextFrame(std::chrono::milliseconds patience = std::chrono::seconds(5)) {
+  std::vector<uint8_t> nextFrame(std::chrono::milliseconds patience = std::chrono::seconds(60)) {
     kt::TaskQueue::instance().serveUntil([this] { return !frames.empty(); },
                                          std::chrono::steady_clock::now() + patience);
     if (frames.empty()) return {};

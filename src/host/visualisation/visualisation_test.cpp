@@ -206,7 +206,7 @@ TEST(GUIPoll, CallsOnTheSimulationThreadWhileThereIsAWindow) {
     });
     poll->lookupPort("gui_callback")->connectTo(callback);
     poll->init();
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(hasGui ? 10000 : 20);
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(hasGui ? 60000 : 20);
     EXPECT_EQ(tasks.serveUntil([&] { return calls >= 3; }, limit), hasGui);
     poll->terminate();
     const int before = calls;

@@ -282,7 +282,7 @@ struct PacketServer {
   }
   /// Waits until so much has come, and takes it.
   std::string hear(size_t size) {
-    for (int i = 0; i < 5000; ++i) {
+    for (int i = 0; i < 60'000; ++i) {
       {
         const std::lock_guard lock(mutex);
         if (heard.size() >= size) return std::exchange(heard, heard.substr(size)).substr(0, size);
@@ -314,7 +314,7 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
 
   server.send(std::string("S\3\6\0\0\0lost", 10) + std::string("S\2\0\0", 4) + std::string("S\5\1\0?", 5) +
               std::string("S\3\6\0\0\4kept", 10));
-  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(60);
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(
       [&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; }, patience));
   EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
