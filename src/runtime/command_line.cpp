@@ -460,8 +460,8 @@ void CommandLine::startDebugServers() {
   engine.enableDebug(kumoServer, run, allowDebugPlugin);
   engine.enableLogging(kumoLog);
   engine.printPortNumber(printPortNumber);
+  engine.enableSorelLog(sorelLogLevel);  // the server's thread looks at it with its first client
   sorelServer ? engine.startSorelServer() : engine.stopSorelServer();
-  engine.enableSorelLog(sorelLogLevel);
   if (printPortNumber && !kumoServer && !sorelServer) {
     warn(
         ": command line option --print-port-number ignored because no --kumo-server or --sorel-server option "
