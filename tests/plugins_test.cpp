@@ -98,9 +98,6 @@ TEST(Plugins, FailByThemselves) {
 }
 
 TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "it takes any exception for an error once SystemC has changed the stack";
-#endif
   for (const std::string fault : {"event", "end"}) {
     setenv("FAULT", fault.c_str(), 1);
     const auto result = run({"--plugin", kFaulty, "--plugin", kExample, "firmware/hello.elf"});
