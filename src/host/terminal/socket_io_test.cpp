@@ -1,6 +1,7 @@
 #include "host/terminal/socket_io.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <optional>
@@ -36,7 +37,9 @@ void waitForClient(const SocketIO& line) {
 }
 
 TEST(SocketIO, linesTakeTheirPortsInOrder) {
-  SocketIO first(raw), second(raw), third(raw);
+  SocketIO::Settings alone = raw;  // where no other test takes and gives back ports meanwhile
+  alone.startPort = static_cast<uint16_t>(10'000 + getpid() % 20'000);
+  SocketIO first(alone), second(alone), third(alone);
   EXPECT_LT(first.getPort(), second.getPort());
   EXPECT_LT(second.getPort(), third.getPort());
 }
