@@ -59,13 +59,6 @@ Settings modifiesSecurity() {
 }
 
 std::vector<kt::Parameter> parameterRows() {
-  const kt::Range sixteenBits{0, 0xFFFF};
-  auto disables = [&](std::string bus, int number, uint32_t Board::*member) {
-    const std::string digit = std::to_string(number);
-    return kt::Parameter(bus + "PPCEXP_DIS" + digit, member, Hex{0, 4}, sixteenBits,
-                         "Disables support for individual bits on the " + bus + "NSPPCEXP" + digit + " and " +
-                             bus + "PPPCEXP" + digit + " buses");
-  };
   return {
       {"cpu_name", &Board::cpu_name, "", "CPU name to be displayed in the CLCD window title"},
       {"SCC_ID.AN",
@@ -94,14 +87,14 @@ std::vector<kt::Parameter> parameterRows() {
       {"DISABLE_GATING", &Board::DISABLE_GATING, true, "Disable Memory gating logic"},
       {"NSC_CFG_0", &Board::NSC_CFG_0, false, "Whether 0x10000000..0x1FFFFFFF is non-secure-callable"},
       {"NSC_CFG_1", &Board::NSC_CFG_1, false, "Whether 0x30000000..0x3FFFFFFF is non-secure-callable"},
-      disables("QRM", 0, &Board::QRMPPCEXP_DIS0),
-      disables("QRM", 1, &Board::QRMPPCEXP_DIS1),
-      disables("QRM", 2, &Board::QRMPPCEXP_DIS2),
-      disables("QRM", 3, &Board::QRMPPCEXP_DIS3),
-      disables("QLT", 0, &Board::QLTPPCEXP_DIS0),
-      disables("QLT", 1, &Board::QLTPPCEXP_DIS1),
-      disables("QLT", 2, &Board::QLTPPCEXP_DIS2),
-      disables("QLT", 3, &Board::QLTPPCEXP_DIS3),
+      disablesPorts("QRM", 0, &Board::QRMPPCEXP_DIS0),
+      disablesPorts("QRM", 1, &Board::QRMPPCEXP_DIS1),
+      disablesPorts("QRM", 2, &Board::QRMPPCEXP_DIS2),
+      disablesPorts("QRM", 3, &Board::QRMPPCEXP_DIS3),
+      disablesPorts("QLT", 0, &Board::QLTPPCEXP_DIS0),
+      disablesPorts("QLT", 1, &Board::QLTPPCEXP_DIS1),
+      disablesPorts("QLT", 2, &Board::QLTPPCEXP_DIS2),
+      disablesPorts("QLT", 3, &Board::QLTPPCEXP_DIS3),
       {"GPIO_test_enable", &Board::GPIO_test_enable, false, "Enable GPIO connection test"},
       {"HAS_CRYPTO", &Board::HAS_CRYPTO, false, "Lockwell Included. 0:No, 1: Yes"},
       {"HAS_NSS", &Board::HAS_NSS, false,

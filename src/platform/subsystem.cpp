@@ -26,19 +26,11 @@
 
 namespace {
 
-using kt::Hex;
 using kt::Signal;
 using kt::unlessGiven;
 using Settings = std::vector<kt::Setting>;
 
 std::vector<kt::Parameter> parameterRows() {
-  const kt::Range sixteenBits{0, 0xFFFF};
-  auto disables = [&](std::string bus, int number, uint32_t Subsystem::*member) {
-    const std::string digit = std::to_string(number);
-    return kt::Parameter(bus + "PPCEXP_DIS" + digit, member, Hex{0, 4}, sixteenBits,
-                         "Disables support for individual bits on the " + bus + "NSPPCEXP" + digit + " and " +
-                             bus + "PPPCEXP" + digit + " buses");
-  };
   return {
       {"kestr3_systemcontrol.cpu0wait", &Subsystem::cpu0wait, false, "Whether to hold cpu0 in reset at boot"},
       {"NSC_CFG_0", &Subsystem::NSC_CFG_0, false, "Whether 0x10000000..0x1FFFFFFF is non-secure-callable"},
@@ -54,14 +46,14 @@ std::vector<kt::Parameter> parameterRows() {
        256,
        {8, 16384},
        "Volatile Memory Bank Size in KiloBytes, where the size of each bank is equal to 2^VM_ADDR_WIDTH"},
-      disables("QRM", 0, &Subsystem::QRMPPCEXP_DIS0),
-      disables("QRM", 1, &Subsystem::QRMPPCEXP_DIS1),
-      disables("QRM", 2, &Subsystem::QRMPPCEXP_DIS2),
-      disables("QRM", 3, &Subsystem::QRMPPCEXP_DIS3),
-      disables("QLT", 0, &Subsystem::QLTPPCEXP_DIS0),
-      disables("QLT", 1, &Subsystem::QLTPPCEXP_DIS1),
-      disables("QLT", 2, &Subsystem::QLTPPCEXP_DIS2),
-      disables("QLT", 3, &Subsystem::QLTPPCEXP_DIS3),
+      disablesPorts("QRM", 0, &Subsystem::QRMPPCEXP_DIS0),
+      disablesPorts("QRM", 1, &Subsystem::QRMPPCEXP_DIS1),
+      disablesPorts("QRM", 2, &Subsystem::QRMPPCEXP_DIS2),
+      disablesPorts("QRM", 3, &Subsystem::QRMPPCEXP_DIS3),
+      disablesPorts("QLT", 0, &Subsystem::QLTPPCEXP_DIS0),
+      disablesPorts("QLT", 1, &Subsystem::QLTPPCEXP_DIS1),
+      disablesPorts("QLT", 2, &Subsystem::QLTPPCEXP_DIS2),
+      disablesPorts("QLT", 3, &Subsystem::QLTPPCEXP_DIS3),
   };
 }
 

@@ -2,6 +2,8 @@
 // the processor. Its own address map decides where the processor's main bus leads.
 #pragma once
 
+#include <string>
+
 #include "components/component_type.h"
 #include "framework/protocols.h"
 
@@ -33,3 +35,16 @@ class Subsystem final : public kt::WroughtComponent {
   /// Others get a reset as a level, the processor as a pulse.
   static void passReset(kt::Signal::State state, kt::Signal& level, kt::Signal& pulse);
 };
+
+/// The parameter that takes single peripherals behind an expansion protection controller out of use. The
+/// board has the same ones as its subsystem.
+template <class Owner>
+kt::Parameter disablesPorts(const std::string& bus, int number, uint32_t Owner::*member) {
+  const std::string digit = std::to_string(number);
+  return {bus + "PPCEXP_DIS" + digit,
+          member,
+          kt::Hex{0, 4},
+          {0, 0xFFFF},
+          "Disables support for individual bits on the " + bus + "NSPPCEXP" + digit + " and " + bus +
+              "PPPCEXP" + digit + " buses"};
+}

@@ -67,7 +67,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// There is one platform; a second one is refused with an error.
   void registerSubsystem(ExportedVirtualSubsystem& platform);
   void unregisterSubsystem(ExportedVirtualSubsystem& platform);
-  bool hasSubsystems() const { return platform_; }
 
   /// Parameters by their full names, "instance.parameter". A failure is reported and gives false.
   bool setParameter(const std::string& name, const std::string& value);

@@ -42,7 +42,6 @@ class ComponentTrace final : public eslapi::KUInterface {
   /// The index of a source that isn't hidden, or KTEventClass::kNotFound.
   uint32_t visibleSourceIndex(std::string_view name) const;
 
-  void setTarget(Target target) { target_ = std::move(target); }
   const std::string& targetName() const { return target_.type; }
   const std::string& targetVersion() const { return target_.version; }
   /// The instance's name, or what else is known of the component.
