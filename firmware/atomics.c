@@ -4,7 +4,7 @@
 
 #include "board.h"
 
-static uint32_t count(uint32_t *counter) {
+static uint32_t count(uint32_t* counter) {
   *counter = 0;
   for (int i = 0; i < 1000; ++i) {
     __atomic_fetch_add(counter, 1, __ATOMIC_SEQ_CST);
@@ -17,7 +17,7 @@ static uint32_t count(uint32_t *counter) {
 
 int main(void) {
   static uint32_t own;
-  const uint32_t there = count(&own), outside = count((uint32_t *)BOARD_MEMORY);
+  const uint32_t there = count(&own), outside = count((uint32_t*)BOARD_MEMORY);
   printf("%lu and %lu\n", (unsigned long)there, (unsigned long)outside);
   return there == 2000 && outside == 2000 ? 0 : 1;
 }

@@ -30,7 +30,8 @@ int main(void) {
     ethernet_send(sent, lengths[i]);
     SLEEP_UNTIL(interrupts > (int)i);
     memset(received, 0, sizeof received);
-    intact += ethernet_receive(received, sizeof received) == lengths[i] && !memcmp(sent, received, lengths[i]);
+    intact +=
+        ethernet_receive(received, sizeof received) == lengths[i] && !memcmp(sent, received, lengths[i]);
   }
   printf("%d frames came back intact, with %d interrupts\n", intact, interrupts);
 }

@@ -9,7 +9,7 @@ int main(void) {
   char line[] = "000000000\n";
   for (int i = 0; i < 20000; ++i) {
     uart_print(uart, line);
-    for (char *digit = line + 8; ++*digit > '9'; --digit) *digit = '0';
+    for (char* digit = line + 8; ++*digit > '9'; --digit) *digit = '0';
   }
   while (UART_STATE(uart) & 1) {  // the last character
   }

@@ -5,7 +5,7 @@
 #include "board.h"
 
 static const int transmitLine = 33;  // of the first serial port
-static const char *volatile rest = "Sent by interrupts\r\n";
+static const char* volatile rest = "Sent by interrupts\r\n";
 static volatile int interrupts;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {

@@ -1,5 +1,5 @@
-// Gets an address, pings its gateway, and talks to a server of the host at the port that somebody types on the
-// first serial port.
+// Gets an address, pings its gateway, and talks to a server of the host at the port that somebody types on
+// the first serial port.
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -16,15 +16,15 @@ static uint8_t frame[1514], *const payload = frame + 34;
 static uint8_t own_mac[6];
 static uint32_t own_address, gateway;
 
-static void put(uint8_t *at, uint32_t value, int size) {
+static void put(uint8_t* at, uint32_t value, int size) {
   while (size--) *at++ = (uint8_t)(value >> 8 * size);
 }
-static uint32_t get(const uint8_t *at, int size) {
+static uint32_t get(const uint8_t* at, int size) {
   uint32_t value = 0;
   while (size--) value = value << 8 | *at++;
   return value;
 }
-static uint16_t checksum(const uint8_t *data, unsigned size, uint32_t sum) {
+static uint16_t checksum(const uint8_t* data, unsigned size, uint32_t sum) {
   for (unsigned i = 0; i < size; ++i) sum += i & 1 ? data[i] : data[i] << 8;
   while (sum >> 16) sum = (sum & 0xffff) + (sum >> 16);
   return (uint16_t)~sum;
@@ -40,7 +40,7 @@ static void send_frame(uint16_t type, unsigned size) {
 
 /// Sends `size` bytes of `payload`.
 static void send_packet(uint32_t destination, int protocol, unsigned size) {
-  uint8_t *header = frame + 14;
+  uint8_t* header = frame + 14;
   put(header, 0x45000000u | (20 + size), 4);
   put(header + 4, 0, 4);
   put(header + 8, 64 << 24 | protocol << 16, 4);
@@ -63,7 +63,7 @@ static void ask_for_address(int type) {
   memset(payload, 0, 300);
   put(payload, 68 << 16 | 67, 4);
   put(payload + 4, 300 << 16, 4);
-  uint8_t *message = payload + 8;
+  uint8_t* message = payload + 8;
   put(message, 0x01010600, 4);
   memcpy(message + 28, own_mac, 6);
   put(message + 236, 0x63825363, 4);
@@ -81,7 +81,7 @@ static void ask_for_address(int type) {
 }
 
 static void introduce(void) {
-  uint8_t *request = frame + 14;
+  uint8_t* request = frame + 14;
   put(request, 0x00010800, 4);
   put(request + 4, 0x06040001, 4);
   memcpy(request + 8, own_mac, 6);
@@ -103,7 +103,7 @@ static int ping(uint32_t address) {
 static uint32_t sequence, expected;
 static uint16_t port;
 
-static void send_segment(int flags, const char *text) {
+static void send_segment(int flags, const char* text) {
   const unsigned size = 20 + strlen(text);
   put(payload, 4000u << 16 | port, 4);
   put(payload + 4, sequence, 4);
@@ -111,14 +111,15 @@ static void send_segment(int flags, const char *text) {
   put(payload + 12, 0x50000000u | flags << 16 | 1460, 4);
   put(payload + 16, 0, 4);
   memcpy(payload + 20, text, size - 20);
-  const uint32_t ends = (own_address >> 16) + (own_address & 0xffff) + (LOCALHOST >> 16) + (LOCALHOST & 0xffff);
+  const uint32_t ends =
+      (own_address >> 16) + (own_address & 0xffff) + (LOCALHOST >> 16) + (LOCALHOST & 0xffff);
   put(payload + 16, checksum(payload, size, ends + TCP + size), 2);
   send_packet(LOCALHOST, TCP, size);
   sequence += size - 20 + (flags & (SYN | FIN) ? 1 : 0);
 }
 
 /// Prints what the server sends, up to its end.
-static int talk(const char *text) {
+static int talk(const char* text) {
   send_segment(SYN, "");
   receive_packet(TCP);
   if (payload[13] & RST) return 0;
@@ -140,8 +141,8 @@ int main(void) {
   ethernet_start(own_mac, 0);
   ask_for_address(1);
   ask_for_address(3);
-  printf("My address is %lu.%lu.%lu.%lu\n", own_address >> 24, own_address >> 16 & 255, own_address >> 8 & 255,
-         own_address & 255);
+  printf("My address is %lu.%lu.%lu.%lu\n", own_address >> 24, own_address >> 16 & 255,
+         own_address >> 8 & 255, own_address & 255);
   introduce();
   printf("The gateway %s\n", ping(gateway) ? "answers" : "is silent");
   for (char digit; (digit = uart_get(UART(0))) >= '0';) port = (uint16_t)(10 * port + digit - '0');

@@ -3,7 +3,7 @@
 
 #include "board.h"
 
-static void print(const char *text) {
+static void print(const char* text) {
   while (*text) SCREEN_TEXT = (uint32_t)*text++;
 }
 
@@ -55,7 +55,8 @@ int main(void) {
   draw_colours();
   draw_picture();
 
-  // The processor's timer wakes it a hundred times a second. There is no handler, so it stays masked in mstatus.
+  // The processor's timer wakes it a hundred times a second. There is no handler, so it stays masked in
+  // mstatus.
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   while (!(USER_BUTTONS & 1)) {
     PANEL_LEDS = PANEL_SWITCHES;

@@ -1,5 +1,5 @@
-// Reaches the first serial port, and then memory, through their non-secure addresses: in vain after a reset, and with
-// success once the protection controllers let non-secure accesses through.
+// Reaches the first serial port, and then memory, through their non-secure addresses: in vain after a reset,
+// and with success once the protection controllers let non-secure accesses through.
 
 #include <stdio.h>
 
@@ -7,8 +7,8 @@
 
 static int share_memory(void) {
   const uint32_t offset = 0x100000, block = offset / 256;
-  volatile uint32_t *const secure = &REGISTER(BOARD_MEMORY + offset);
-  volatile uint32_t *const nonSecure = &REGISTER(BOARD_MEMORY - 0x10000000 + offset);
+  volatile uint32_t* const secure = &REGISTER(BOARD_MEMORY + offset);
+  volatile uint32_t* const nonSecure = &REGISTER(BOARD_MEMORY - 0x10000000 + offset);
   *secure = 50;
   const uint32_t before = *nonSecure;
   MEMORY_BLOCK_INDEX = block / 32;

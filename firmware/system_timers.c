@@ -39,7 +39,8 @@ int main(void) {
   TIMER_CONTROL = 1;
   SET_CSR(mstatus, INTERRUPTS_ON);
   SLEEP_UNTIL(interrupts);
-  printf("%d interrupt after %lu us\n", interrupts, (unsigned long)(COUNT - start) / (SYSTEM_CLOCK / 1000000));
+  printf("%d interrupt after %lu us\n", interrupts,
+         (unsigned long)(COUNT - start) / (SYSTEM_CLOCK / 1000000));
 
   WATCHDOG_OFFSET = SYSTEM_CLOCK / 1000;
   WATCHDOG_CONTROL = 1;

@@ -281,10 +281,10 @@ void Processor::lockUp() {
                  vector_);
     return;
   }
-  printMessage(kt::MessageLevel::Error,
-               "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and "
-               "again. What led there was %s at 0x%08x, value 0x%08x.",
-               last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
+  printMessage(
+      kt::MessageLevel::Error,
+      "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and again. What led there was %s at 0x%08x, value 0x%08x.",
+      last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
 }
 
 // Time.

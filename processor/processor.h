@@ -6,8 +6,8 @@
 #include <string>
 
 #include "bus_access.h"
-#include "components/scheduler_access.h"
 #include "semihosting.h"
+#include "time/scheduler_access.h"
 
 namespace pexim {
 

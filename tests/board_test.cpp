@@ -2,11 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "bus/masters/transaction_generator.h"
-#include "components/manual_scheduler.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
 #include "peripherals/display/two_wire_master.h"
 #include "platform/top.h"
+#include "time/manual_scheduler.h"
 
 namespace {
 

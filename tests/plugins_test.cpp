@@ -56,9 +56,9 @@ TEST(Plugins, ShowTheirParameters) {
   setenv("QN_PLUGINS", (kFaulty + ";").c_str(), 1);
   const auto result = run({"-l", "-C", "FAULTY.faulty.depth=3"});
   unsetenv("QN_PLUGINS");
-  EXPECT_TRUE(has(result.output,
-                  "\nFAULTY.faulty.depth=3                                 # (int   , init-time) default = "
-                  "'0x1'    : How deep\n"))
+  EXPECT_TRUE(has(
+      result.output,
+      "\nFAULTY.faulty.depth=3                                 # (int   , init-time) default = '0x1'    : How deep\n"))
       << result.output;
   EXPECT_EQ(result.status, 0);
 
@@ -110,9 +110,9 @@ TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
 
 TEST(Plugins, RefuseUnsuitableParameters) {
   const auto value = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.depth=12", "firmware/hello.elf"});
-  EXPECT_EQ(value.errors,
-            "Warning: 'FAULTY.faulty.depth': value is out of range: '12', default value will be used "
-            "instead\n");
+  EXPECT_EQ(
+      value.errors,
+      "Warning: 'FAULTY.faulty.depth': value is out of range: '12', default value will be used instead\n");
   const auto name = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.dept=2"});
   EXPECT_TRUE(has(name.errors, "parameter FAULTY.faulty.dept not set")) << name.errors;
   EXPECT_EQ(name.status, 1);

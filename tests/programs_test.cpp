@@ -16,9 +16,7 @@ struct Outcome {
 /// Starts the program as a user does, as fast as the host can.
 Outcome run(const std::string& arguments) {
   const std::string command =
-      "./bin/kalu2 -q -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
-      " -C zep_kalu2_board.telnetterminal0.start_telnet=0 -C zep_kalu2_board.UART0.out_file=-"
-      " -C zep_kalu2_board.UART0.unbuffered_output=1 " +
+      "./bin/kalu2 -q -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0 -C zep_kalu2_board.telnetterminal0.start_telnet=0 -C zep_kalu2_board.UART0.out_file=- -C zep_kalu2_board.UART0.unbuffered_output=1 " +
       arguments + " 2>&1";
   Outcome run;
   FILE* program = popen(command.c_str(), "r");

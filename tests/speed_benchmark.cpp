@@ -28,8 +28,7 @@ struct Run {
 Run runOnBoard(const std::string& program) {
   Run run{{}, secondsTaken(RUSAGE_CHILDREN)};
   const std::string command =
-      "./bin/kalu2 -q -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
-      " -C zep_kalu2_board.telnetterminal0.start_telnet=0 " +
+      "./bin/kalu2 -q -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0 -C zep_kalu2_board.telnetterminal0.start_telnet=0 " +
       program;
   FILE* output = popen(command.c_str(), "r");
   for (int character; (character = std::fgetc(output)) != EOF;) run.output += static_cast<char>(character);

@@ -4,12 +4,13 @@
 
 #include <stdint.h>
 
-#define REGISTER(address) (*(volatile uint32_t *)(address))
+#define REGISTER(address) (*(volatile uint32_t*)(address))
 
 // UART0 to UART4 and their registers.
 #define UART(n) (0x50200000u + 0x1000u * (n))
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
-#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character was received
+#define UART_STATE(uart) \
+  REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character was received
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
@@ -30,16 +31,16 @@ static inline char uart_get(uint32_t uart) {
   return (char)UART_DATA(uart);
 }
 
-static inline void uart_print(uint32_t uart, const char *text) {
+static inline void uart_print(uint32_t uart, const char* text) {
   while (*text) uart_put(uart, *text++);
 }
 
 // The panel of the board, which the simulator's window shows.
-#define PANEL_LEDS REGISTER(0x50300004)      // eight
-#define PANEL_SWITCHES REGISTER(0x5030000c)  // eight
-#define USER_LEDS REGISTER(0x50302000)       // two
-#define USER_BUTTONS REGISTER(0x50302008)    // two
-#define SCREEN_TEXT REGISTER(0x51000000)     // takes characters
+#define PANEL_LEDS REGISTER(0x50300004)                                  // eight
+#define PANEL_SWITCHES REGISTER(0x5030000c)                              // eight
+#define USER_LEDS REGISTER(0x50302000)                                   // two
+#define USER_BUTTONS REGISTER(0x50302008)                                // two
+#define SCREEN_TEXT REGISTER(0x51000000)                                 // takes characters
 #define SCREEN_PIXEL(x, y) REGISTER(0x51100000 + 4 * ((x) + 512 * (y)))  // 512 x 128, 0xRGB
 
 // The display, 320 x 240, on a serial port of its own.
@@ -51,20 +52,21 @@ static inline void uart_print(uint32_t uart, const char *text) {
 // Memory on the board.
 #define BOARD_MEMORY 0x38000000u
 
-// Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block to
-// non-secure accesses and takes it from secure ones. The index moves on with every access to the blocks.
+// Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
+// to non-secure accesses and takes it from secure ones. The index moves on with every access to the blocks.
 #define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
 #define MEMORY_BLOCKS REGISTER(0x5800801c)
 
-// Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for each.
+// Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for
+// each.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
 #define UART0_PERIPHERAL (1u << 5)  // of controller 1
 
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
 #define SOFTWARE_INTERRUPT REGISTER(0x02000000)
-#define TIMER_COMPARE ((volatile uint32_t *)0x02004000)
-#define TIMER ((volatile uint32_t *)0x0200bff8)
+#define TIMER_COMPARE ((volatile uint32_t*)0x02004000)
+#define TIMER ((volatile uint32_t*)0x0200bff8)
 
 static inline uint64_t time_now(void) {
   uint32_t high, low;
@@ -92,11 +94,11 @@ static inline void enable_interrupt(int line) {
 }
 
 // Control and status registers.
-#define READ_CSR(name)                                   \
-  ({                                                     \
-    unsigned long value_;                                \
+#define READ_CSR(name)                                  \
+  ({                                                    \
+    unsigned long value_;                               \
     __asm__ volatile("csrr %0, " #name : "=r"(value_)); \
-    value_;                                              \
+    value_;                                             \
   })
 #define WRITE_CSR(name, value) __asm__ volatile("csrw " #name ", %0" ::"rK"(value) : "memory")
 #define SET_CSR(name, bits) __asm__ volatile("csrs " #name ", %0" ::"rK"(bits) : "memory")
@@ -110,15 +112,15 @@ static inline void enable_interrupt(int line) {
 
 static inline void wait_for_interrupt(void) { __asm__ volatile("wfi" ::: "memory"); }
 
-// Sleeps until a handler has made the condition true. Handlers are held off between the test and the sleep: one
-// that ran there would leave the processor asleep for good.
-#define SLEEP_UNTIL(condition)              \
-  do {                                      \
-    CLEAR_CSR(mstatus, INTERRUPTS_ON);      \
-    while (!(condition)) {                  \
-      wait_for_interrupt();                 \
-      SET_CSR(mstatus, INTERRUPTS_ON);      \
-      CLEAR_CSR(mstatus, INTERRUPTS_ON);    \
-    }                                       \
-    SET_CSR(mstatus, INTERRUPTS_ON);        \
+// Sleeps until a handler has made the condition true. Handlers are held off between the test and the sleep:
+// one that ran there would leave the processor asleep for good.
+#define SLEEP_UNTIL(condition)           \
+  do {                                   \
+    CLEAR_CSR(mstatus, INTERRUPTS_ON);   \
+    while (!(condition)) {               \
+      wait_for_interrupt();              \
+      SET_CSR(mstatus, INTERRUPTS_ON);   \
+      CLEAR_CSR(mstatus, INTERRUPTS_ON); \
+    }                                    \
+    SET_CSR(mstatus, INTERRUPTS_ON);     \
   } while (0)

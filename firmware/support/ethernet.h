@@ -7,8 +7,8 @@
 
 #define ETHERNET 0x52000000u
 #define ETHERNET_LINE 48
-#define ETHERNET_HALF(offset) (*(volatile uint16_t *)(ETHERNET + (offset)))
-#define ETHERNET_BYTE(offset) (*(volatile uint8_t *)(ETHERNET + (offset)))
+#define ETHERNET_HALF(offset) (*(volatile uint16_t*)(ETHERNET + (offset)))
+#define ETHERNET_BYTE(offset) (*(volatile uint8_t*)(ETHERNET + (offset)))
 
 // The registers of bank n, which must have been selected.
 #define ETHERNET_BANK ETHERNET_HALF(14)
@@ -39,7 +39,7 @@ static inline void ethernet_start(uint8_t address[6], uint16_t transmit_control)
 }
 
 /// Sends `length` bytes of a frame; false when the controller has no memory left.
-static inline int ethernet_send(const uint8_t *frame, unsigned length) {
+static inline int ethernet_send(const uint8_t* frame, unsigned length) {
   ETHERNET_COMMAND = 1u << 5;
   const uint8_t packet = ETHERNET_ALLOCATED;
   if (packet & 0x80) return 0;
@@ -54,12 +54,12 @@ static inline int ethernet_send(const uint8_t *frame, unsigned length) {
 }
 
 /// The length of the next received frame, of which `frame` gets up to `size` bytes; 0 when there is none.
-static inline unsigned ethernet_receive(uint8_t *frame, unsigned size) {
+static inline unsigned ethernet_receive(uint8_t* frame, unsigned size) {
   if (ETHERNET_RECEIVED & 0x80) return 0;
   ETHERNET_POINTER = 0xc000;
   const unsigned is_odd = ETHERNET_DATA >> 12 & 1;
   const unsigned length = (ETHERNET_DATA & 0x7ffu) - 6 + is_odd;
-  for (unsigned i = 0; i < length && i < size; ++i) frame[i] = *(volatile uint8_t *)&ETHERNET_DATA;
+  for (unsigned i = 0; i < length && i < size; ++i) frame[i] = *(volatile uint8_t*)&ETHERNET_DATA;
   ETHERNET_COMMAND = 4u << 5;
   return length;
 }

@@ -10,7 +10,7 @@
 extern char __data_start[], __data_source[], __data_size[], __bss_start[], __bss_size[];
 extern char __tls_base[];
 void __libc_init_array(void);
-void _set_tls(void *tls);
+void _set_tls(void* tls);
 int main(void);
 
 /// The processor starts here. Interrupts are off.
@@ -34,8 +34,8 @@ __attribute__((used)) static void start(void) {
   exit(main());
 }
 
-/// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the attribute
-/// `interrupt`.
+/// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the
+/// attribute `interrupt`.
 __attribute__((weak, interrupt, aligned(4))) void trap(void) {
   printf("Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc), READ_CSR(mtval));
   _Exit(1);

@@ -1,4 +1,5 @@
-// Checks what C can't say: traps, interrupts, modes, atomics, changed code. Ends with the line of the first failure.
+// Checks what C can't say: traps, interrupts, modes, atomics, changed code. Ends with the line of the first
+// failure.
 
 #include <stdlib.h>
 #include <string.h>
@@ -21,23 +22,23 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
     if (trapCause == 0x80000007) set_timer(~0ull);
     if (trapCause == 0x80000003) SOFTWARE_INTERRUPT = 0;
   } else {
-    const uint16_t instruction = *(uint16_t *)trapAddress;
+    const uint16_t instruction = *(uint16_t*)trapAddress;
     WRITE_CSR(mepc, trapAddress + ((instruction & 3) == 3 ? 4 : 2));
     SET_CSR(mstatus, 3 << 11);
   }
 }
 
-#define TRAPS(cause, value, ...)                                 \
-  do {                                                           \
-    const uint32_t before = trapCount;                           \
-    __asm__ volatile(__VA_ARGS__);                               \
-    CHECK(trapCount == before + 1);                              \
+#define TRAPS(cause, value, ...)                                   \
+  do {                                                             \
+    const uint32_t before = trapCount;                             \
+    __asm__ volatile(__VA_ARGS__);                                 \
+    CHECK(trapCount == before + 1);                                \
     CHECK(trapCause == (cause) && trapValue == (uint32_t)(value)); \
   } while (0)
 
 static void exceptions(void) {
   uint32_t word[2] = {0x11223344, 0x55667788}, result;
-  char *odd = (char *)word + 1;
+  char* odd = (char*)word + 1;
   TRAPS(4, odd, "lw %0, 0(%1)" : "=r"(result) : "r"(odd));
   TRAPS(4, odd, "lhu %0, 0(%1)" : "=r"(result) : "r"(odd));
   TRAPS(6, odd, "sw zero, 0(%0)" ::"r"(odd) : "memory");
@@ -97,7 +98,7 @@ static void interrupts(void) {
   CLEAR_CSR(mstatus, INTERRUPTS_ON);
 }
 
-static uint32_t compareAndSwap(uint32_t *address, uint32_t expected, uint32_t desired) {
+static uint32_t compareAndSwap(uint32_t* address, uint32_t expected, uint32_t desired) {
   __atomic_compare_exchange_n(address, &expected, desired, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
   return expected;
 }
@@ -106,12 +107,13 @@ static void atomics(void) {
   uint32_t word = 0x80000000, other = 0, failed;
   CHECK(__atomic_fetch_add(&word, 5, __ATOMIC_SEQ_CST) == 0x80000000 && word == 0x80000005);
   CHECK(__atomic_exchange_n(&word, 12, __ATOMIC_SEQ_CST) == 0x80000005);
-  CHECK(__atomic_fetch_and(&word, 10, __ATOMIC_SEQ_CST) == 12 && __atomic_fetch_or(&word, 1, __ATOMIC_SEQ_CST) == 8);
+  CHECK(__atomic_fetch_and(&word, 10, __ATOMIC_SEQ_CST) == 12 &&
+        __atomic_fetch_or(&word, 1, __ATOMIC_SEQ_CST) == 8);
   CHECK(__atomic_fetch_xor(&word, ~0u, __ATOMIC_SEQ_CST) == 9 && word == ~9u);
   uint32_t old;
-#define EXTREME(operation, operand, before, after)                                                              \
-  word = (uint32_t)(before);                                                                                    \
-  __asm__ volatile(operation " %0, %2, %1" : "=r"(old), "+A"(word) : "r"(operand));                             \
+#define EXTREME(operation, operand, before, after)                                  \
+  word = (uint32_t)(before);                                                        \
+  __asm__ volatile(operation " %0, %2, %1" : "=r"(old), "+A"(word) : "r"(operand)); \
   CHECK(old == (uint32_t)(before) && word == (uint32_t)(after))
   EXTREME("amomin.w", 3, -1, -1);
   EXTREME("amomax.w", 3, -1, 3);

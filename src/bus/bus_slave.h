@@ -58,9 +58,7 @@ class BusSlave final : public kt::WroughtComponent {
 
   kt::EventSource<uint64_t, bool, uint32_t> unmonitoredExclusive_{
       "ArchMsg.Warning.unmonitored_exclusive_access",
-      "Exclusive access to address not covered by an exclusive monitor.\nDISPLAY Exclusive "
-      "%{NS:(|non-}secure "
-      "%{DIRECTION:(write to|read from)} physical address %{PADDR:x} not covered by an exclusive monitor",
+      "Exclusive access to address not covered by an exclusive monitor.\nDISPLAY Exclusive %{NS:(|non-}secure %{DIRECTION:(write to|read from)} physical address %{PADDR:x} not covered by an exclusive monitor",
       {{"PADDR", "Physical address"},
        {"NS", "Transaction is Non-Secure"},
        {"DIRECTION", "Access direction (read/write)", {{0, "write"}, {1, "read"}}}}};

@@ -6,7 +6,7 @@
 
 #include "bus/transaction.h"
 #include "framework/port.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 namespace DVM {
 class DownstreamVisitor;

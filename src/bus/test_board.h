@@ -5,10 +5,10 @@
 #include <memory>
 
 #include "bus/bus_slave.h"
-#include "bus/device/gate.h"
-#include "bus/device/register_bank.h"
 #include "bus/interconnect/bus_decoder.h"
+#include "bus/interconnect/gate.h"
 #include "bus/masters/transaction_generator.h"
+#include "bus/register_bank.h"
 
 namespace tq::test {
 

@@ -5,7 +5,7 @@
 
 #include "components/checkpoint.h"
 #include "components/debug_component.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "framework/text.h"
 
 namespace kt {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 namespace kt {
 namespace {

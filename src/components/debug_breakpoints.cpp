@@ -127,9 +127,9 @@ KUMOReturn_t KUMOBase::checkWatched(const KUMOBptRequest_t& request) {
   if (request.type == KUMO_BPT_REGISTER && request.regNumber >= registers_.size()) {
     return fail(
         KUMO_STATUS_GeneralError,
-        formatText("KUMOBptSet(): No register with index %u found when querying registers for register "
-                   "breakpoint.",
-                   request.regNumber));
+        formatText(
+            "KUMOBptSet(): No register with index %u found when querying registers for register breakpoint.",
+            request.regNumber));
   }
   const uint32_t watchable = request.type == KUMO_BPT_REGISTER
                                  ? registers_[request.regNumber].declaration.watchable

@@ -311,8 +311,7 @@ bool KUMOBase::AddRegister(DebugRegister declaration) {
     const uint32_t parent = findRegister(declaration.fieldOf);
     if (parent == kNone) {
       std::printf(
-          "KUMOBase::construct, component '%s':  Component register '%s' references no existing compound "
-          "register with registerId %d. The register is not added.\n",
+          "KUMOBase::construct, component '%s':  Component register '%s' references no existing compound register with registerId %d. The register is not added.\n",
           instanceName_.c_str(), declaration.name.c_str(), declaration.fieldOf);
       return false;
     }
@@ -544,10 +543,7 @@ KUMOReturn_t KUMOBase::KUMOSetParameters(uint32_t parameterCount, KUMOParameterV
       if (!parameter) {
         error->errorCode = 10;
         error->message = formatText(
-            "Invalid parameter ID %d (note that the parameter IDs reported by KUMOFactory::GetParameters()"
-            "                          can not be used for KUMO::KUMOSetParameters(), instead the ones "
-            "reported by "
-            "KUMO::KUMOGetparameters()                          of the same KUMO interface must be used)\n",
+            "Invalid parameter ID %d (note that the parameter IDs reported by KUMOFactory::GetParameters()                          can not be used for KUMO::KUMOSetParameters(), instead the ones reported by KUMO::KUMOGetparameters()                          of the same KUMO interface must be used)\n",
             value.parameterID);
         return KUMO_STATUS_GeneralError;
       }

@@ -184,8 +184,7 @@ TEST(DebugView, ChecksBreakpointsAndSaysWhatIsWrong) {
       {{.type = KUMO_BPT_REGISTER, .triggerType = 1}, KUMO_STATUS_ArgNotSupported, ""},
       {{.type = KUMO_BPT_REGISTER},
        KUMO_STATUS_IllegalArgument,
-       "Error in KUMO: KUMOBptSet(): No trigger type bit set in 'triggerType' for breakpoint of type "
-       "'KUMO_BPT_REGISTER'."},
+       "Error in KUMO: KUMOBptSet(): No trigger type bit set in 'triggerType' for breakpoint of type 'KUMO_BPT_REGISTER'."},
       {{.type = KUMO_BPT_MEMORY, .triggerType = 1},
        KUMO_STATUS_ArgNotSupported,
        "Error in KUMO: KUMOBptSet(): Breakpoints of type 'KUMO_BPT_MEMORY' are not supported in this model."},

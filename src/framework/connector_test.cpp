@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "framework/component.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 namespace kt {
 namespace {

@@ -10,11 +10,11 @@
 #include <utility>
 
 #include "bus/masters/transaction_generator.h"
-#include "clocks/clock_divider.h"
-#include "clocks/master_clock.h"
 #include "components/component_type.h"
-#include "components/manual_scheduler.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
+#include "time/clock_divider.h"
+#include "time/manual_scheduler.h"
+#include "time/master_clock.h"
 
 class DeviceBench {
  public:

@@ -2,10 +2,10 @@
 // header and the rest in a source file of its folder. To put it on the board takes a row for it, its wires
 // and its address range.
 #include "bus/bus_slave.h"
-#include "bus/device/register_bank.h"
-#include "clocks/clock_timer.h"
+#include "bus/register_bank.h"
 #include "components/debug_interface.h"
 #include "peripherals/device_bench.h"
+#include "time/clock_timer.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "bus/interconnect/bus_decoder.h"
 #include "bus/interconnect/exclusive_monitor.h"
-#include "clocks/clock_divider.h"
+#include "bus/interconnect/tq_bus_router.h"
 #include "host/network/host_bridge.h"
 #include "host/terminal/telnet_terminal.h"
 #include "host/visualisation/kalu2_visualisation.h"
@@ -21,17 +21,17 @@
 #include "peripherals/protection/secure_control.h"
 #include "peripherals/protection/security_modifier.h"
 #include "peripherals/protection/warning_memory.h"
-#include "peripherals/router/tq_bus_router.h"
 #include "peripherals/signals/or_gate.h"
+#include "peripherals/signals/signal_router.h"
 #include "peripherals/spi/qs417_ssp.h"
-#include "peripherals/subsystem/signal_router.h"
+#include "peripherals/system_control/fpga_sysctrl.h"
 #include "peripherals/system_control/talax_sysctrl.h"
-#include "peripherals/timers/fpga_sysctrl.h"
 #include "peripherals/timers/talax_timer.h"
 #include "peripherals/uart/talax_uart.h"
 #include "peripherals/vga/kalu2_vga.h"
 #include "peripherals/watchdog/talax_watchdog.h"
 #include "platform/subsystem.h"
+#include "time/clock_divider.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class Board final : public kt::WroughtComponent {
  public:

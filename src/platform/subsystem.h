@@ -5,7 +5,7 @@
 #include <string>
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class Subsystem final : public kt::WroughtComponent {
  public:

@@ -1,10 +1,10 @@
 #include "platform/top.h"
 
 #include "bus/interconnect/attribution_unit.h"
-#include "clocks/clock_divider.h"
-#include "clocks/master_clock.h"
 #include "platform/board.h"
 #include "platform/processor_model.h"
+#include "time/clock_divider.h"
+#include "time/master_clock.h"
 
 namespace {
 
@@ -90,9 +90,7 @@ const kt::ComponentType& Platform::type() {
                          "Non-Secure vector-table offset at reset"),
              unlessGiven(
                  "MVE", 2, {{0, 3}},
-                 "Set whether the model has MVE support. If FPU = 0: 0=MVE not included, 1=Integer subset of "
-                 "MVE included. If FPU = 1: 0=MVE not included, 1=Integer subset of MVE included, 2=Integer "
-                 "and half and single precision floating point MVE included")}},
+                 "Set whether the model has MVE support. If FPU = 0: 0=MVE not included, 1=Integer subset of MVE included. If FPU = 1: 0=MVE not included, 1=Integer subset of MVE included, 2=Integer and half and single precision floating point MVE included")}},
            {"zep_kalu2_board",
             Board::type(),
             {{"cpu_name", "Pexim-K7"},

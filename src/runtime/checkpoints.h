@@ -5,7 +5,7 @@
 #include <string>
 
 #include "components/checkpoint.h"
-#include "components/scheduler.h"
+#include "time/scheduler.h"
 
 namespace scx {
 

@@ -156,8 +156,7 @@ const Option kOptions[] = {
      "Allow remote connections from other machine to Sorel server (default: disabled)",
      call<&Line::allowRemoteSorel>},
     {"cpulimit", 0, "N",
-     "number of host active CPU seconds for the simulation to run, excluding simulation startup and "
-     "shutdown.\n"
+     "number of host active CPU seconds for the simulation to run, excluding simulation startup and shutdown.\n"
      "Ignored when debug server started (default: unlimited)",
      call<&Line::setCpuLimit>},
     {"cyclelimit", 0, "N", "number of cycles to run, ignored when debug server started (default: unlimited)",
@@ -179,13 +178,10 @@ const Option kOptions[] = {
      call<&Line::setOutput>},
     {"parameter", 'C', "SPEC", "set parameter, format: -C INST.PARAM=VALUE", call<&Line::addParameter>},
     {"print-port-number", 'p', nullptr,
-     "print port number debug server is listening to. Use in combination with --kumo-server or "
-     "--sorel-server",
+     "print port number debug server is listening to. Use in combination with --kumo-server or --sorel-server",
      set<&Line::printPortNumber>},
     {"run", 'R', nullptr,
-     "run the simulation immediately at start of simulation when a debug server is started. Use in "
-     "combination "
-     "with --kumo-server or --sorel-server",
+     "run the simulation immediately at start of simulation when a debug server is started. Use in combination with --kumo-server or --sorel-server",
      set<&Line::run>},
     {"stat", 0, nullptr, "print some run statistics on simulation exit", set<&RunSettings::statistics>},
     {"timelimit", 'T', "N",
@@ -197,8 +193,7 @@ const Option kOptions[] = {
     {"start", 0, "ADDRESS", "set initial PC to application start address, format: --start [INST=]ADDRESS",
      call<&Line::addStartAddress>},
     {"dump", 0, "FILE@ADDRESS,SIZE",
-     "dump section of memory into FILE, format: --dump [INST=]FILE@[MEMSPACE:]ADDRESS,SIZE (may be specified "
-     "multiple times)",
+     "dump section of memory into FILE, format: --dump [INST=]FILE@[MEMSPACE:]ADDRESS,SIZE (may be specified multiple times)",
      call<&Line::addDump>},
     {"quiet", 'q', nullptr, "run quiet, suppress informational output",
      [](Line& line, Text) { line.console.setQuiet(); }},
@@ -208,9 +203,7 @@ const Option kOptions[] = {
     {"trace-plugin", 0, "FILE (DEPRECATED: use --plugin)", "load trace plugin FILE",
      call<&Line::addTracePlugin>},
     {"application", 'a', "FILE",
-     "application to load, format: -a [INST=]FILE (use -a INST=FILE for a specific instance, use -a "
-     "INST*=FILE to "
-     "match multiple instances using wildcards e.g. for SMP cores)",
+     "application to load, format: -a [INST=]FILE (use -a INST=FILE for a specific instance, use -a INST*=FILE to match multiple instances using wildcards e.g. for SMP cores)",
      call<&Line::addApplication>},
     {"fast-ram", 0, "FILE", "enable FastRAM and load the configurations of FastRAM from FILE",
      call<&Line::setFastRam>},
@@ -233,13 +226,11 @@ const Option kOptions[] = {
      "Number of seconds to simulate, ignored when debug server started (default: unlimited)",
      call<&Line::setSimLimit>},
     {"sorel-port-range", 0, "MIN:MAX",
-     "Set the range of ports to scan when starting an Sorel server.\nThe first available port found will be "
-     "used.",
+     "Set the range of ports to scan when starting an Sorel server.\nThe first available port found will be used.",
      call<&Line::setSorelPortRange>},
     {"sorel-port", 0, "PORT", "Set a specific port to use for the Sorel server.", call<&Line::setSorelPort>},
     {"data", 0, "FILE@ADDRESS",
-     "raw data to load at specified address, format: --data [INST=]FILE@[MEMSPACE:]ADDRESS (may be specified "
-     "multiple times)",
+     "raw data to load at specified address, format: --data [INST=]FILE@[MEMSPACE:]ADDRESS (may be specified multiple times)",
      call<&Line::addData>},
     {"allow-debug-plugin", 'D', nullptr, "allow a plugin to debug the simulation",
      set<&Line::allowDebugPlugin>},
@@ -464,8 +455,7 @@ void CommandLine::startDebugServers() {
   sorelServer ? engine.startSorelServer() : engine.stopSorelServer();
   if (printPortNumber && !kumoServer && !sorelServer) {
     warn(
-        ": command line option --print-port-number ignored because no --kumo-server or --sorel-server option "
-        "specified");
+        ": command line option --print-port-number ignored because no --kumo-server or --sorel-server option specified");
   }
 }
 

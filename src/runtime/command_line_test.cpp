@@ -93,17 +93,15 @@ TEST_F(CommandLineTest, ExplainsItself) {
   const ProgramResult help = runProgram({"--help"});
   EXPECT_EQ(help.status, 0);
   EXPECT_EQ(help.errors, "");
-  EXPECT_TRUE(
-      help.output.starts_with("Usage: kalu2 [OPTION]... [APPLICATION]...\n\n"
-                              "-L, --kumo-log                                      log all KUMO calls into "
-                              "an XML logfile\n"))
+  EXPECT_TRUE(help.output.starts_with(
+      "Usage: kalu2 [OPTION]... [APPLICATION]...\n\n"
+      "-L, --kumo-log                                      log all KUMO calls into an XML logfile\n"))
       << help.output;
-  EXPECT_NE(help.output.find(
-                "\n-T, --timelimit N                                   number of wall clock seconds for "
-                "the simulator to run, excluding startup and shutdown.\n"
-                "                                                    Ignored when debug server started "
-                "(default: unlimited)\n"),
-            std::string::npos);
+  EXPECT_NE(
+      help.output.find(
+          "\n-T, --timelimit N                                   number of wall clock seconds for the simulator to run, excluding startup and shutdown.\n"
+          "                                                    Ignored when debug server started (default: unlimited)\n"),
+      std::string::npos);
   EXPECT_TRUE(
       help.output.ends_with("    --version                Print version info\n\n\n"
                             "To stop running simulation press Ctrl+C\n\n"));
@@ -124,10 +122,10 @@ TEST_F(CommandLineTest, ListsParameters) {
       "# instance.parameter=value       #(type, mode) default = 'def value' : description : [min..max]\n"
       "#------------------------------------------------------------------------------\n"))
       << text.output;
-  EXPECT_NE(text.output.find(
-                "\nref_clk_frequency=30000000                            # (int   , init-time) default = "
-                "'0x17d7840' : Reference clock frequency in Hz: default 25MHz\n"),
-            std::string::npos)
+  EXPECT_NE(
+      text.output.find(
+          "\nref_clk_frequency=30000000                            # (int   , init-time) default = '0x17d7840' : Reference clock frequency in Hz: default 25MHz\n"),
+      std::string::npos)
       << text.output;
 
   // A listing is done before anybody looks for the application.
@@ -146,11 +144,10 @@ TEST_F(CommandLineTest, StopsAtItsLimits) {
   EXPECT_NE(simulated.output.find(": 0.001000s\n"), std::string::npos) << simulated.output;
 
   const ProgramResult both = runProgram({"--simlimit", "1", "--timelimit", "1", "--cpulimit", "2", "-p"});
-  EXPECT_EQ(both.errors,
-            "kalu2: command line option --print-port-number ignored because no --kumo-server or "
-            "--sorel-server option "
-            "specified\n"
-            "kalu2: command line option --cpulimit is ignored because it is greater than --timelimit\n");
+  EXPECT_EQ(
+      both.errors,
+      "kalu2: command line option --print-port-number ignored because no --kumo-server or --sorel-server option specified\n"
+      "kalu2: command line option --cpulimit is ignored because it is greater than --timelimit\n");
 }
 
 TEST_F(CommandLineTest, StopsOnSignals) {

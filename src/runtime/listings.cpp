@@ -90,8 +90,7 @@ bool RegisterListing::write() {
   }
   if (groups.size() != expected)
     error(
-        "Failed to get register group info from instance '%s': KUMORegGetGroups() reported '%zu' register "
-        "groups while '%u' is expected \n",
+        "Failed to get register group info from instance '%s': KUMORegGetGroups() reported '%zu' register groups while '%u' is expected \n",
         name_, groups.size(), expected);
   for (uint32_t i = 0; check_ && i < groups.size(); ++i) {
     eslapi::KUMORegGroup_t group;
@@ -123,8 +122,7 @@ void RegisterListing::writeGroup(uint32_t group, uint32_t count) {
   }
   if (registers.size() != count)
     error(
-        "Failed to get register map info from instance '%s': KUMORegGetMap() reported '%zu' registers while "
-        "'%u' is expected \n",
+        "Failed to get register map info from instance '%s': KUMORegGetMap() reported '%zu' registers while '%u' is expected \n",
         name_, registers.size(), count);
   if (group == eslapi::kNone)
     for (const auto& reg : registers) all_.emplace(reg.regNumber, reg);
@@ -159,8 +157,7 @@ void RegisterListing::writeRegister(const eslapi::KUMORegDesc_t& reg, const std:
   }
   if (members.size() != expected)
     error(
-        "Fatal error: Failed to get register compound info from instance '%s': KUMORegGetCompound() reported "
-        "'%zu' registers while '%u' is expected \n",
+        "Fatal error: Failed to get register compound info from instance '%s': KUMORegGetCompound() reported '%zu' registers while '%u' is expected \n",
         name_, members.size(), expected);
   for (uint32_t member : members) {
     members_.insert(member);
@@ -189,8 +186,7 @@ void listInstances(const DebugTargets& targets, std::ostream& out) {
 void listMemory(const DebugTargets& targets, std::ostream& out) {
   constexpr const char* kTitle = "list memory error";
   auto& report = getReportHandler();
-  out << "## Memory space 'name' (id, DWARF id, canonical id) [minAddress..maxAdress], MAU in bits, flags, "
-         "endianness : description\n"
+  out << "## Memory space 'name' (id, DWARF id, canonical id) [minAddress..maxAdress], MAU in bits, flags, endianness : description\n"
       << kLine;
   for (const auto& target : targets.all()) {
     eslapi::KUMOTargetFeatures_t features;
@@ -208,8 +204,7 @@ void listMemory(const DebugTargets& targets, std::ostream& out) {
     if (spaces.size() != features.nrMemSpaces)
       report.error(
           kTitle,
-          "Fatal error: Failed to get memory info from instance '%s': KUMOMemGetSpaces() reported '%zu' "
-          "memory spaces while '%u' is expected \n",
+          "Fatal error: Failed to get memory info from instance '%s': KUMOMemGetSpaces() reported '%zu' memory spaces while '%u' is expected \n",
           nameOf(target), spaces.size(), features.nrMemSpaces);
     out << "# Instance " << nameOf(target) << "\n";
     for (const auto& space : spaces) out << describe(space, features.canonicalMemoryDescription.str());

@@ -70,10 +70,10 @@ void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) 
 }  // namespace
 
 void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::Breakpoint>& breakpoints) {
-  constexpr OnlyProcessorTexts kTexts = {"breakpoint error",
-                                         "platform has multiple cores, to set a breakpoint into a specific "
-                                         "core instance use option '-b INST=ADDRESS'",
-                                         "platform has no core to set breakpoint"};
+  constexpr OnlyProcessorTexts kTexts = {
+      "breakpoint error",
+      "platform has multiple cores, to set a breakpoint into a specific core instance use option '-b INST=ADDRESS'",
+      "platform has no core to set breakpoint"};
   auto& report = getReportHandler();
   for (const auto& [instance, address, thread] : breakpoints) {
     const Target* target = findProcessor(targets, instance, kTexts);
@@ -93,10 +93,10 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
 }
 
 void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses) {
-  constexpr OnlyProcessorTexts kTexts = {"set start PC error",
-                                         "platform has multiple cores, to set PC for a specific core "
-                                         "instance, use option '--start INST=ADDRESS'",
-                                         "platform has no core to set PC"};
+  constexpr OnlyProcessorTexts kTexts = {
+      "set start PC error",
+      "platform has multiple cores, to set PC for a specific core instance, use option '--start INST=ADDRESS'",
+      "platform has no core to set PC"};
   auto& report = getReportHandler();
   for (const auto& [instance, address] : addresses) {
     const Target* target = findProcessor(targets, instance, kTexts);

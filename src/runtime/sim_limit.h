@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "components/scheduler.h"
+#include "time/scheduler.h"
 
 namespace scx {
 

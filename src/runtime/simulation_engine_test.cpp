@@ -111,9 +111,9 @@ TEST_F(Engine, LeadsThePlatformThroughItsLife) {
   engine().settings.startAddresses = {{"cpu1", 0x80}};
   runFor(1000);
   EXPECT_EQ(scheduler->getCurrentTime(), 1000u);
-  EXPECT_EQ(story,
-            "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 "
-            "cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
+  EXPECT_EQ(
+      story,
+      "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
   EXPECT_EQ(engine().getModelErrorCount(), 0u);
 }
 

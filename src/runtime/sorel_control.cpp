@@ -54,8 +54,7 @@ void SorelControl::addThreadIds() {
   auto& resources = instance_.get<SorelInstanceResource>();
   resources.beginResourceGroup(
       "Simulation",
-      "Internal state of the simulation engine. This is mainly for debugging purposes and the "
-      "interface may change any time.");
+      "Internal state of the simulation engine. This is mainly for debugging purposes and the interface may change any time.");
   const auto add = [&](const char* name, const char* description, std::function<std::string()> id) {
     auto& resource = resources.addResource("string", name, description);
     resource.info.rwMode = "r";
@@ -69,9 +68,7 @@ void SorelControl::addThreadIds() {
   add("ThreadIdSimulation", "Thread id (as in std::this_thread::get_id() of the simulation thread.",
       [id = currentThreadId()] { return id; });
   add("ThreadIdResourceRd",
-      "Thread id (as in std::this_thread::get_id() of the thread which read this register. This should be "
-      "identical to "
-      "ThreadIdSimulation.",
+      "Thread id (as in std::this_thread::get_id() of the thread which read this register. This should be identical to ThreadIdSimulation.",
       currentThreadId);
 }
 

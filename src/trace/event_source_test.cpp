@@ -141,17 +141,13 @@ TEST_F(Fixture, BypassPrintsEachEvent) {
     const char* text;
   } cases[] = {
       {0,
-       "board.mon.MIXED: STATE: 0x2 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: "
-       "Y\n"
-       "board.mon.MIXED: STATE: 0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: "
-       "Y\n"
+       "board.mon.MIXED: STATE: 0x2 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
+       "board.mon.MIXED: STATE: 0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "<UNKNOWN COMPONENT>.BARE: \n"
        "<UNKNOWN COMPONENT>.BLOCK: DATA[4]: 0a:ff:00:07\n"},
       {1,
-       "board.mon.MIXED: STATE: IDLE REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: "
-       "Y\n"
-       "board.mon.MIXED: STATE: ?0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: "
-       "Y\n"
+       "board.mon.MIXED: STATE: IDLE REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
+       "board.mon.MIXED: STATE: ?0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "BARE: \n"
        "BLOCK: DATA[4]: 0a:ff:00:07\n"},
   };

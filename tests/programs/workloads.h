@@ -45,17 +45,19 @@ WORKLOAD uint32_t common_divisors(uint32_t limit) {
 }
 
 /// Integer arithmetic and branches.
-WORKLOAD uint32_t arithmetic(void) { return longest_way(1000000) + checksum(4000000) + common_divisors(1000); }
+WORKLOAD uint32_t arithmetic(void) {
+  return longest_way(1000000) + checksum(4000000) + common_divisors(1000);
+}
 
 enum { workload_size = 1 << 16, polling_rounds = 10000000 };
 struct workload_node {
-  struct workload_node *next;
+  struct workload_node* next;
   uint32_t value;
 };
 static uint32_t workload_numbers[workload_size], workload_copy[workload_size];
 static struct workload_node workload_nodes[workload_size / 4];
 
-WORKLOAD void sort(uint32_t *first, uint32_t *last) {
+WORKLOAD void sort(uint32_t* first, uint32_t* last) {
   while (first < last) {
     const uint32_t pivot = first[(last - first) / 2];
     uint32_t *i = first, *j = last;
@@ -91,7 +93,7 @@ WORKLOAD uint32_t memory(void) {
     workload_nodes[i].next = &workload_nodes[(i * 4097 + 1) % count];
     workload_nodes[i].value = i;
   }
-  const struct workload_node *node = workload_nodes;
+  const struct workload_node* node = workload_nodes;
   for (int i = 0; i < 20000000; ++i, node = node->next) sum += node->value;
   return sum;
 }

@@ -61,8 +61,7 @@ const kt::ComponentType& TQBusExclusiveMonitor::type() {
              &Monitor::shareabilityDomain_,
              3,
              {0, 3},
-             "Maximum shareability domain of interest, transactions outside of the domain will pass through "
-             "un-monitored (0-non-shared, 1-inner, 2-outer, 3-system)"},
+             "Maximum shareability domain of interest, transactions outside of the domain will pass through un-monitored (0-non-shared, 1-inner, 2-outer, 3-system)"},
             {"apply_access_width_criteria_to_non_excl_stores", &Monitor::matchWidthOfNonExclusiveStores_,
              true, "Apply the given exclusive store width matching criteria to non-exclusive stores"},
             {"clear_on_strex_address_mismatch", &Monitor::clearOnAddressMismatch_, true,
@@ -71,9 +70,7 @@ const kt::ComponentType& TQBusExclusiveMonitor::type() {
              &Monitor::monitorAccessLevel_,
              0,
              {0, 2},
-             "0: Monitor all accesses, 1: Monitor all accesses except WriteBack, 2: Only monitor accesses "
-             "with "
-             "memory type NonCacheable or Device"}},
+             "0: Monitor all accesses, 1: Monitor all accesses except WriteBack, 2: Only monitor accesses with memory type NonCacheable or Device"}},
        .ports = {{"excl_cleared", &Monitor::excl_cleared_}},
        .make = kt::make<Monitor>});
   return type;

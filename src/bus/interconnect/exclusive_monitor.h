@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "bus/device/gate.h"
-#include "framework/protocols.h"
+#include "bus/interconnect/gate.h"
+#include "framework/ports.h"
 #include "trace/event_source.h"
 
 namespace tq {

@@ -30,8 +30,7 @@ SorelInstanceBreakpoint::SorelInstanceBreakpoint(SorelInstance& instance)
                {"ACCESS_RW", "string", 0,
                 "Either \"r\" or \"w\": rwMode of the access which hit a data or register breakpoints."},
                {"ACCESS_DATA", "uint", 8,
-                "Array of NumberU64. Transferred read-data or write-data of the access which hit a data "
-                "breakpoint."},
+                "Array of NumberU64. Transferred read-data or write-data of the access which hit a data breakpoint."},
                {"TYPE", "string", 0, "Breakpoint type. Is one of: code, data or register."},
                {"DONT_STOP", "bool", 1,
                 "If true: The simulation time did not stop because of this breakpoint hit."}}})) {

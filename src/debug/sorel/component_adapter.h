@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "components/debug_simulation.h"
-#include "components/scheduler.h"
 #include "debug/sorel/instance.h"
+#include "time/scheduler.h"
 #include "trace/system_trace.h"
 
 namespace sorel {

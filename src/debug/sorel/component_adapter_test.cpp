@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "components/debug_view.h"
-#include "components/manual_scheduler.h"
 #include "debug/sorel/events.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/json_text.h"
+#include "time/manual_scheduler.h"
 
 namespace sorel {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "components/debug_interface.h"
-#include "components/scheduler.h"
 #include "debug/sorel/instance.h"
+#include "time/scheduler.h"
 #include "trace/component_trace.h"
 
 namespace sorel {

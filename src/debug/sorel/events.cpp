@@ -116,10 +116,10 @@ int32_t EventSource::leave(EventStream& stream) {
 
 SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
     : SorelAddOn(instance),
-      stateChanged_(
-          addEventSource({.name = "SOREL_STATE_CHANGED",
-                          .description = "This event is generated whenever the state of this instance is "
-                                         "modified while the simulation is not running"})) {
+      stateChanged_(addEventSource(
+          {.name = "SOREL_STATE_CHANGED",
+           .description =
+               "This event is generated whenever the state of this instance is modified while the simulation is not running"})) {
   instance.registerFunction("event_getEventSources", [this](auto&) {
     std::vector<EventSourceInfo> infos;
     for (const auto& source : sources_) {

@@ -50,14 +50,11 @@ SorelGlobalInstance::SorelGlobalInstance()
   shutdownEnter_ = &events.addEventSource(
       {.name = "SOREL_SHUTDOWN_ENTER",
        .description =
-           "This event is generated when the Sorel system is about to be shut down. This represents the "
-           "last opportunity for instances to make calls to other remaining instances."});
+           "This event is generated when the Sorel system is about to be shut down. This represents the last opportunity for instances to make calls to other remaining instances."});
   shutdownLeave_ = &events.addEventSource(
       {.name = "SOREL_SHUTDOWN_LEAVE",
        .description =
-           "This event is generated when the Sorel system shut down is complete in the sense that from now "
-           "on no instance should talk to any other instance. Instances can consider themselves "
-           "unregistered from the instance registry upon receiving this event."});
+           "This event is generated when the Sorel system shut down is complete in the sense that from now on no instance should talk to any other instance. Instances can consider themselves unregistered from the instance registry upon receiving this event."});
   registerFunctions();
 }
 
@@ -85,10 +82,9 @@ void SorelGlobalInstance::sorelHandleMessage(WordSpan message) {
                            std::to_string(instId) + "\n");
   const uint64_t requestId = message[1];
   if (kindOf(message) == MessageKind::Request && isRegistered(callerOf(requestId))) {
-    sorelHandleMessage(
-        makeErrorResponse(requestId, E_unknown_instance_id,
-                          "unknown instance id in sorelHandleMessage(), instance id not registered in "
-                          "instance registry"));
+    sorelHandleMessage(makeErrorResponse(
+        requestId, E_unknown_instance_id,
+        "unknown instance id in sorelHandleMessage(), instance id not registered in instance registry"));
   }
 }
 

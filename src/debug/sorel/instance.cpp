@@ -90,9 +90,9 @@ void SorelInstance::sorelHandleMessage(WordSpan words) {
   } else {
     sorelLogWarning(
         info_.instName,
-        kt::formatText("Received response with request id 0x%016llx but no such request is waiting for a "
-                       "response (numPendingRequests=%zu).\n",
-                       static_cast<unsigned long long>(message.requestId), pending_.size()));
+        kt::formatText(
+            "Received response with request id 0x%016llx but no such request is waiting for a response (numPendingRequests=%zu).\n",
+            static_cast<unsigned long long>(message.requestId), pending_.size()));
   }
 }
 

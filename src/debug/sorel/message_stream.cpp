@@ -139,8 +139,7 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
     if (words || header.lists("Sec-WebSocket-Protocol", "SorelJson")) {
       format_ = words ? Format::WebSocketU64Json : Format::WebSocketJson;
       onReply(
-          "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: "
-          "upgrade\r\nSec-WebSocket-Accept: " +
+          "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: upgrade\r\nSec-WebSocket-Accept: " +
           webSocketAcceptKey(header["Sec-WebSocket-Key"]) +
           "\r\nSec-WebSocket-Protocol: " + (words ? "SorelU64Json" : "SorelJson") + "\r\n\r\n");
       return 0;
@@ -360,8 +359,7 @@ std::string MessageStream::frame(WordSpan message, bool splitNumbers) const {
       break;
   }
   if (kindOf(message) == MessageKind::Response) return httpAnswer("200 OK", text);
-  return "POST / HTTP/1.1\r\nAccept: application/json-rpc\r\nContent-Type: "
-         "application/json-rpc\r\nContent-Length: " +
+  return "POST / HTTP/1.1\r\nAccept: application/json-rpc\r\nContent-Type: application/json-rpc\r\nContent-Length: " +
          std::to_string(text.size()) + "\r\n\r\n" + text;
 }
 

@@ -18,8 +18,7 @@ std::vector<std::string> conversations() {
   const auto size = static_cast<uint32_t>(words.size());
   const auto thrice = [](const std::string& text) { return text + text + text; };
   const std::string upgrade =
-      "GET / HTTP/1.1\r\nUpgrade: websocket\r\nSec-WebSocket-Key: x\r\nSec-WebSocket-Protocol: "
-      "SorelU64Json\r\n\r\n";
+      "GET / HTTP/1.1\r\nUpgrade: websocket\r\nSec-WebSocket-Key: x\r\nSec-WebSocket-Protocol: SorelU64Json\r\n\r\n";
   return {
       "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n" +
           thrice("SorelJson:" + std::to_string(json.size()) + ":" + json + "\n"),

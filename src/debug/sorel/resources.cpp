@@ -26,9 +26,7 @@ SorelInstanceResource::ResourceEntry& SorelInstanceResource::addResource(std::st
                                                                          std::string description) {
   if (groups_.empty()) {
     throw SorelInternalError(
-        "Please call SorelInstanceResource::beginResourceGroup() before calling addResource(). All resources "
-        "must be "
-        "in (at least one) resource group.");
+        "Please call SorelInstanceResource::beginResourceGroup() before calling addResource(). All resources must be in (at least one) resource group.");
   }
   ResourceEntry& resource = resources_.emplace_back();
   resource.info.rscId = resources_.size() - 1;

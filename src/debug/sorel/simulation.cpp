@@ -18,76 +18,42 @@ struct Phase {
   const char* name;
   const char* description;
 };
-constexpr Phase kPhases[] = {
-    {"INITIAL_PLUGIN_LOADING_COMPLETE",
-     "Called just after all plugins have been loaded on simulator start up. This is the first place where "
-     "plugins can "
-     "discover the presence of other plugin instances. Not that plugins can be loaded and unloaded "
-     "dynamically any "
-     "time later. This callback is only called once after initial plugin loaded completed."},
-    {"INSTANTIATE_ENTER",
-     "Called before SOREL_SIM_PHASE_INSTANTIATE. No component instances are created yet at this time."},
-    {"INSTANTIATE",
-     "Called as part of the system instantiation phase. This is where are component instances are created. "
-     "Other "
-     "components may or may not have been instantiated during this phase. Plugins can use this step to "
-     "emulate "
-     "instantiating themselves at the same point in time as components."},
-    {"INSTANTIATE_LEAVE",
-     "Called just after SOREL_SIM_PHASE_INSTANTIATE. Called just after all components instances have been "
-     "instantiated. All component instances are usually connected, but they are not yet initialized."},
-    {"INIT_ENTER",
-     "Called just before SOREL_SIM_PHASE_INIT. Called before init() of all components. Connections to other "
-     "components "
-     "are already established, but other components are not yet initialized."},
-    {"INIT",
-     "Called as part of the init() phase of the initialization of all components. A component would "
-     "typically "
-     "initialize itself here. Other components may or may not be initialized yet (in the sense of init())."},
-    {"INIT_LEAVE",
-     "Called just after SOREL_SIM_PHASE_INIT. Called after init() of all components. Other components are "
-     "already "
-     "initialized (in the sense of init()). This is the earliest point in time where all event sources of "
-     "all "
-     "components can be discovered."},
-    {"BEFORE_END_OF_ELABORATION",
-     "Called just after SOREL_SIM_PHASE_INIT_LEAVE. In SystemC contexts this is always called in "
-     "before_end_of_elaboration(). This is also called in non-SystemC contexts."},
-    {"END_OF_ELABORATION",
-     "Called just after SOREL_SIM_PHASE_BEFORE_END_OF_ELABORATION. In SystemC contexts this is always called "
-     "in "
-     "end_of_elaboration(). This is also called in non-SystemC contexts."},
-    {"INITIAL_RESET_ENTER", "Called just before SOREL_SIM_INITIAL_PHASE_RESET."},
-    {"INITIAL_RESET",
-     "Called as part of the the very first reset() phase of components. This is just called once after "
-     "init()."},
-    {"INITIAL_RESET_LEAVE", "Called just after SOREL_SIM_PHASE_INITIAL_RESET."},
-    {"START_OF_SIMULATION",
-     "Called just after SOREL_SIM_PHASE_INITIAL_RESET_LEAVE. In SystemC contexts this is always called in "
-     "start_of_simulation(). This is also called in non-SystemC contexts."},
-    {"RESET_ENTER", "Called just before SOREL_SIM_PHASE_RESET."},
-    {"RESET",
-     "Called as part of the reset() phase of components. This is called for every simulation reset (not "
-     "hardware "
-     "reset), except for the very first one (see SOREL_SIM_PHASE_INITIAL_RESET for the first invocation of "
-     "reset() "
-     "after init()). To get the semantics of component reset() SOREL_SIM_PHASE_INITIAL_RESET and "
-     "SOREL_SIM_PHASE_RESET "
-     "must be combined."},
-    {"RESET_LEAVE", "Called just after SOREL_SIM_PHASE_RESET."},
-    {"END_OF_SIMULATION",
-     "Called just before SOREL_SIM_PHASE_TERMINATE_ENTER. In SystemC contexts this is always called in "
-     "end_of_simulation(). This is also called in non-SystemC contexts."},
-    {"TERMINATE_ENTER",
-     "Called just before SOREL_SIM_PHASE_TERMINATE. This is the last chance to access components before the "
-     "terminate() phase is called on components. This is generally the last chance to access components in a "
-     "safe "
-     "way."},
-    {"TERMINATE", "Called as part of the terminate() phase of components."},
-    {"TERMINATE_LEAVE",
-     "Called just after SOREL_SIM_PHASE_LEAVE. As components may already have freed their resources it is "
-     "not safe to "
-     "access other components from this callback."},
+constexpr Phase kPhases[] =
+    {
+        {"INITIAL_PLUGIN_LOADING_COMPLETE",
+         "Called just after all plugins have been loaded on simulator start up. This is the first place where plugins can discover the presence of other plugin instances. Not that plugins can be loaded and unloaded dynamically any time later. This callback is only called once after initial plugin loaded completed."},
+        {"INSTANTIATE_ENTER",
+         "Called before SOREL_SIM_PHASE_INSTANTIATE. No component instances are created yet at this time."},
+        {"INSTANTIATE",
+         "Called as part of the system instantiation phase. This is where are component instances are created. Other components may or may not have been instantiated during this phase. Plugins can use this step to emulate instantiating themselves at the same point in time as components."},
+        {"INSTANTIATE_LEAVE",
+         "Called just after SOREL_SIM_PHASE_INSTANTIATE. Called just after all components instances have been instantiated. All component instances are usually connected, but they are not yet initialized."},
+        {"INIT_ENTER",
+         "Called just before SOREL_SIM_PHASE_INIT. Called before init() of all components. Connections to other components are already established, but other components are not yet initialized."},
+        {"INIT",
+         "Called as part of the init() phase of the initialization of all components. A component would typically initialize itself here. Other components may or may not be initialized yet (in the sense of init())."},
+        {"INIT_LEAVE",
+         "Called just after SOREL_SIM_PHASE_INIT. Called after init() of all components. Other components are already initialized (in the sense of init()). This is the earliest point in time where all event sources of all components can be discovered."},
+        {"BEFORE_END_OF_ELABORATION",
+         "Called just after SOREL_SIM_PHASE_INIT_LEAVE. In SystemC contexts this is always called in before_end_of_elaboration(). This is also called in non-SystemC contexts."},
+        {"END_OF_ELABORATION",
+         "Called just after SOREL_SIM_PHASE_BEFORE_END_OF_ELABORATION. In SystemC contexts this is always called in end_of_elaboration(). This is also called in non-SystemC contexts."},
+        {"INITIAL_RESET_ENTER", "Called just before SOREL_SIM_INITIAL_PHASE_RESET."},
+        {"INITIAL_RESET",
+         "Called as part of the the very first reset() phase of components. This is just called once after init()."},
+        {"INITIAL_RESET_LEAVE", "Called just after SOREL_SIM_PHASE_INITIAL_RESET."},
+        {"START_OF_SIMULATION",
+         "Called just after SOREL_SIM_PHASE_INITIAL_RESET_LEAVE. In SystemC contexts this is always called in start_of_simulation(). This is also called in non-SystemC contexts."},
+        {"RESET_ENTER", "Called just before SOREL_SIM_PHASE_RESET."},
+        {"RESET",
+         "Called as part of the reset() phase of components. This is called for every simulation reset (not hardware reset), except for the very first one (see SOREL_SIM_PHASE_INITIAL_RESET for the first invocation of reset() after init()). To get the semantics of component reset() SOREL_SIM_PHASE_INITIAL_RESET and SOREL_SIM_PHASE_RESET must be combined."},
+        {"RESET_LEAVE", "Called just after SOREL_SIM_PHASE_RESET."},
+        {"END_OF_SIMULATION",
+         "Called just before SOREL_SIM_PHASE_TERMINATE_ENTER. In SystemC contexts this is always called in end_of_simulation(). This is also called in non-SystemC contexts."},
+        {"TERMINATE_ENTER", "Called just before SOREL_SIM_PHASE_TERMINATE. This is the last chance to access components before the terminate() phase is called on components. This is generally the last chance to access components in a safe way."},
+        {"TERMINATE", "Called as part of the terminate() phase of components."},
+        {"TERMINATE_LEAVE",
+         "Called just after SOREL_SIM_PHASE_LEAVE. As components may already have freed their resources it is not safe to access other components from this callback."},
 };
 
 }  // namespace

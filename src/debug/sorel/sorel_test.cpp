@@ -65,8 +65,7 @@ TEST_F(Sorel, GivesInstancesIdsAndNames) {
             "E_instance_already_registered: instance \"client.test\" already registered and uniquify=false");
   EXPECT_EQ(
       errorOf([&] { client.call(77, "instance_ping"); }),
-      "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in "
-      "instance registry");
+      "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in instance registry");
   EXPECT_EQ(errorOf([&] {
               client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", 0}});
             }),
@@ -108,11 +107,11 @@ TEST_F(Sorel, OffersAnotherInstancesFunction) {
     return E_ok;
   };
   EXPECT_EQ(text(client.call(0, "simulationTime_get")), "{ticks:5, tickHz:1000 /*0x3e8u*/, running:true}");
-  EXPECT_EQ(errorOf([&] {
-              engine.call(0, "instance_registerProxyFunction", {{"name", "simulationTime_get"}});
-            }),
-            "E_function_already_registered: function was already registered, either as a proxy or a "
-            "non-proxy function");
+  EXPECT_EQ(
+      errorOf([&] {
+        engine.call(0, "instance_registerProxyFunction", {{"name", "simulationTime_get"}});
+      }),
+      "E_function_already_registered: function was already registered, either as a proxy or a non-proxy function");
 
   auto& simulation = engine.get<SorelInstanceSimulation>();
   EXPECT_EQ(text(client.call(0, "simulation_instantiate")), "{success:false, errors:[]}");
@@ -380,8 +379,7 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
 
     kt::SocketTestClient web(port);
     web.send(
-        "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: "
-        "dGhlIHNhbXBsZSBub25jZQ==\r\n"
+        "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
         "Sec-WebSocket-Protocol: SorelJson\r\n\r\n");
     const std::string answer = readHeader(web);
     EXPECT_NE(answer.find("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="), std::string::npos);

@@ -104,9 +104,9 @@ TEST(U64Json, CarriesRecordsByTheirFields) {
     decode<Tree>(parseJson("{name: 'x', leaves: [{note: 'no id'}]}"));
     FAIL();
   } catch (const SorelErrorUnknownMember& error) {
-    EXPECT_STREQ(error.what(),
-                 "SorelErrorUnknownMember(errorCode=E_unknown_member, message=Unknown object member., "
-                 "data={name:\"id\"})");
+    EXPECT_STREQ(
+        error.what(),
+        "SorelErrorUnknownMember(errorCode=E_unknown_member, message=Unknown object member., data={name:\"id\"})");
   }
 }
 

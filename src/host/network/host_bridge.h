@@ -5,7 +5,7 @@
 #include <string>
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "host/network/vep_backend.h"
 
 /// Frames go to a private network inside the simulator or to a TAP device of the host, as the parameters say.

@@ -13,7 +13,7 @@
 #include <deque>
 #include <random>
 
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "framework/socket_loop.h"
 #include "framework/socket_test_client.h"
 #include "framework/tasks.h"
@@ -421,8 +421,7 @@ TEST(UserNet, ReadsItsSettings) {
     EXPECT_STREQ(found, expected) << text;
   }
   const NameSettings names = UserNet::parseNameSettings(
-      "# hosts\ndomain old\nnameserver 10.0.0.1\nnameserver ::1\nnameserver 10.0.0.2 # second\nsearch a.b "
-      "c\n");
+      "# hosts\ndomain old\nnameserver 10.0.0.1\nnameserver ::1\nnameserver 10.0.0.2 # second\nsearch a.b c\n");
   EXPECT_EQ(names.servers, (std::vector<Address>{0x0A000001, 0x0A000002}));
   EXPECT_EQ(names.searchList, (std::vector<std::string>{"a.b", "c"}));
 

@@ -14,10 +14,7 @@ const kt::ComponentType& TelnetTerminal::type() {
            {"start_port", &T::start_port, 5000, {0, 0xFFFFFFFF}, "Telnet TCP Port Number"},
            {"quiet", &T::quiet, false, "Avoid output on stdout/stderr"},
            {"terminal_command", &T::terminal_command, "",
-            "Commandline to launch a terminal application and connect to the opened TCP port. Keywords %port "
-            "and %title will be replaced with the opened port number and component name respectively. An "
-            "empty "
-            "string (default behaviour) will launch xterm (Linux) or telnet.exe (Windows)"}},
+            "Commandline to launch a terminal application and connect to the opened TCP port. Keywords %port and %title will be replaced with the opened port number and component name respectively. An empty string (default behaviour) will launch xterm (Linux) or telnet.exe (Windows)"}},
       .ports = {{"serial", &T::serial}},
       .wires = {{"serial", &T::transmit},
                 {"serial", &T::receive},

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "host/terminal/socket_io.h"
 
 /// Brings a serial line to a TCP port of the host. When the target first uses the line and nobody is

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "clocks/clock_timer.h"
 #include "framework/tasks.h"
+#include "time/clock_timer.h"
 
 using std::chrono::milliseconds;
 

@@ -7,7 +7,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"
 

@@ -4,9 +4,9 @@
 
 #include <fstream>
 
-#include "components/manual_scheduler.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
+#include "time/manual_scheduler.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Holds the place of the board's audio interface: its registers read as zero and ignore writes.
 #pragma once
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
 
 class KALU2_Audio final : public kt::WroughtComponent {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
-#include "peripherals/protocols.h"
+#include "framework/ports.h"
+#include "peripherals/ports.h"
 
 /// Decodes what the target sends, byte by byte, and passes on each pixel with its place. It keeps no picture
 /// and never answers.

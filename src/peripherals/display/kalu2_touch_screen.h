@@ -2,9 +2,9 @@
 // bit.
 #pragma once
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class KALU2_TouchScreen final : public kt::WroughtComponent {
  public:

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "bus/masters/transaction_generator.h"
-#include "peripherals/protocols.h"
+#include "peripherals/ports.h"
 
 /// A bus master with its byte order. Data in the controller is little-endian.
 struct DmaMaster {

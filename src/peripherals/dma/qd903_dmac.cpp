@@ -5,7 +5,7 @@
 
 #include "bus/bus_slave.h"
 #include "bus/masters/bus_master.h"
-#include "clocks/clock_timer_thread.h"
+#include "time/clock_timer_thread.h"
 
 const kt::ComponentType& QD903_DMAC::type() {
   using T = QD903_DMAC;

@@ -3,11 +3,11 @@
 
 #include <array>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "peripherals/dma/dma_channel.h"
-#include "peripherals/protocols.h"
+#include "peripherals/ports.h"
 
 /// Eight channels share two bus masters and sixteen request lines. The lowest channel that can go on is
 /// served first, one element in a tick of the clock on average.

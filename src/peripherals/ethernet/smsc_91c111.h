@@ -10,7 +10,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "framework/tasks.h"
 #include "peripherals/ethernet/mac_address.h"
 #include "peripherals/ethernet/mmu.h"

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 namespace {
 

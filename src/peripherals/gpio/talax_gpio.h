@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 /// A pin's interrupt follows its level, or is remembered from an edge until software clears it.
 class TALAX_GPIO final : public kt::WroughtComponent {

@@ -4,9 +4,9 @@
 #include <array>
 #include <cstdint>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 /// Software sets, for each domain, which other ones need it. While one of them is on, the domain's power is
 /// requested.

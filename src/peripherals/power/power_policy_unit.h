@@ -9,7 +9,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "framework/tasks.h"
 
 /// With a static policy the domain is in the mode that the policy names. With a dynamic one that mode is the
@@ -118,8 +118,7 @@ class PPUv1 final : public kt::WroughtComponent {
        {"REG_NAME", "The name of the register read.", 64}}};
   kt::EventSource<uint64_t, uint32_t, uint32_t, std::string_view> registerWritten_{
       "PPU_RegWrite",
-      "DISPLAY PPU Register Offset: %{REG_OFFSET} Updated: From value %{VALUE} To value %{UPDATED_VALUE} "
-      "RegName: %{REG_NAME}.",
+      "DISPLAY PPU Register Offset: %{REG_OFFSET} Updated: From value %{VALUE} To value %{UPDATED_VALUE} RegName: %{REG_NAME}.",
       {{"REG_OFFSET", "The address of the register updated."},
        {"VALUE", "Old Value in the register."},
        {"UPDATED_VALUE", "New Value in the register."},
@@ -134,8 +133,7 @@ class PPUv1 final : public kt::WroughtComponent {
       {{"ADDR", "Address of the accessed register."}}};
   kt::EventSource<bool, uint64_t> unimplemented_{
       "PPU_AccessToUnimplementedRegister",
-      "DISPLAY PPU Register %{READ:(WRITE|READ)} to address: %{ADDR} FAILED as the register is "
-      "unimplemented.",
+      "DISPLAY PPU Register %{READ:(WRITE|READ)} to address: %{ADDR} FAILED as the register is unimplemented.",
       {{"READ", "Transaction type is read or write."}, {"ADDR", "Address of the accessed register."}}};
   kt::EventSource<uint32_t, uint32_t> wakeUpFailed_{
       "wakerequest_failed",

@@ -4,8 +4,8 @@
 #include <map>
 #include <memory>
 
-#include "bus/device/gate.h"
 #include "bus/interconnect/attributed_region.h"
+#include "bus/interconnect/gate.h"
 #include "bus/masters/transaction_generator.h"
 
 class LabellerIdauSecurity final : public tq::Gate,

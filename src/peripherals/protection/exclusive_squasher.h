@@ -1,7 +1,7 @@
 // Turns exclusive accesses into ordinary ones for everyone behind it.
 #pragma once
 
-#include "bus/device/gate.h"
+#include "bus/interconnect/gate.h"
 
 class TQBusExclusiveSquasher final : public tq::Gate {
  public:

@@ -2,11 +2,11 @@
 // secure ones. Software programs the marks over a bus port of its own, and may hold all traffic meanwhile.
 #pragma once
 
-#include "bus/device/gate.h"
-#include "bus/device/register_bank.h"
-#include "components/thread_event.h"
-#include "framework/protocols.h"
+#include "bus/interconnect/gate.h"
+#include "bus/register_bank.h"
+#include "framework/ports.h"
 #include "peripherals/protection/memory_gating.h"
+#include "time/thread_event.h"
 
 /// What both generations share.
 class MemoryProtectionController : public tq::Gate, private MemGating {

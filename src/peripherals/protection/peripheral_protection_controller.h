@@ -7,7 +7,7 @@
 #include "bus/interconnect/remap_request.h"
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 /// The subsystem's secure software says for each port whether it belongs to the secure or the non-secure
 /// world, and whether unprivileged code may use it. A refused access raises the interrupt.

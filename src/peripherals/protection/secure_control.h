@@ -5,10 +5,10 @@
 #include <array>
 #include <memory>
 
-#include "bus/device/gate.h"
-#include "bus/device/register_bank.h"
+#include "bus/interconnect/gate.h"
 #include "bus/masters/transaction_generator.h"
-#include "framework/protocols.h"
+#include "bus/register_bank.h"
+#include "framework/ports.h"
 #include "peripherals/protection/memory_gating.h"
 
 class KALU2_SecureCtrl final : public tq::Gate {

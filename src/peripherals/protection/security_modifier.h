@@ -1,8 +1,8 @@
 // Gives the accesses of a master that knows nothing of security the security that the system assigns to it.
 #pragma once
 
-#include "bus/device/gate.h"
-#include "framework/protocols.h"
+#include "bus/interconnect/gate.h"
+#include "framework/ports.h"
 
 /// It relies on the label of an attribution labeller before it to know the security of the target.
 class SecurityModifier final : public tq::Gate {

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class OrGate final : public kt::WroughtComponent {
  public:

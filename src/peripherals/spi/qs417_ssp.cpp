@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "bus/bus_slave.h"
-#include "clocks/clock_divider.h"
+#include "time/clock_divider.h"
 
 namespace {
 

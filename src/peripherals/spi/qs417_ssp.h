@@ -3,10 +3,10 @@
 
 #include <array>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
-#include "peripherals/protocols.h"
+#include "framework/ports.h"
+#include "peripherals/ports.h"
 
 /// What is written is sent at once, so the transmitter is always empty; what is received waits in a FIFO.
 class QS417_SSP_KALU2 final : public kt::WroughtComponent {

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class TALAX_SysCtrl final : public kt::WroughtComponent {
  public:

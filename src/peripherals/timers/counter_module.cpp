@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "clocks/clock_timer.h"
+#include "time/clock_timer.h"
 
 const kt::ComponentType& CounterModule::type() {
   using T = CounterModule;

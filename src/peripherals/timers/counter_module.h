@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 /// A part of a timer, which puts registers before it. Nothing counts tick by tick: the value is worked out
 /// from the time that is left.

@@ -42,8 +42,7 @@ const kt::ComponentType& T::type() {
               {0, 255},
               "A bit-field of 8 bits, where bit {n} enables CNTEL0ACR for timer frame {n}"},
              {"bypass_ctlbase", &T::bypass_ctlbase, false,
-              "Bypass CNTBase Access Control. Enable if only timer frame feature is required without "
-              "CNTBase access control"}},
+              "Bypass CNTBase Access Control. Enable if only timer frame feature is required without CNTBase access control"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_ctlbase_s"),
                   kt::ownPort<tq::Bus>("tqbus_el0base_s", kFrames),
                   kt::ownPort<tq::Bus>("tqbus_base_s", kFrames),
@@ -210,11 +209,10 @@ bool T::isOpen(Page page, uint32_t frame, uint32_t offset, bool isRead) {
 
 void T::onInit() {
   if (!frame_security.empty() && frame_security.size() != num_timers) {
-    printMessage(kt::MessageLevel::Fatal,
-                 "%s: frame_security parameter specified, but the value doesn't define N/S/X security for "
-                 "precisely %u "
-                 "frames",
-                 getName().c_str(), num_timers);
+    printMessage(
+        kt::MessageLevel::Fatal,
+        "%s: frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
+        getName().c_str(), num_timers);
   }
 }
 

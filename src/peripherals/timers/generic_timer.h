@@ -6,10 +6,10 @@
 #include <memory>
 #include <string>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
-#include "peripherals/protocols.h"
+#include "framework/ports.h"
+#include "peripherals/ports.h"
 
 /// A frame raises its interrupt when the counter reaches its compare value. Its second page shows the same
 /// registers as far as the frame's own access register lets unprivileged software see them.

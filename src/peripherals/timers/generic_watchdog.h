@@ -1,10 +1,10 @@
 // A watchdog in two stages: the first warns, the second is meant to reset.
 #pragma once
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
-#include "peripherals/protocols.h"
+#include "framework/ports.h"
+#include "peripherals/ports.h"
 
 /// Software refreshes it before the system counter has moved on by the offset. A page for refreshing and
 /// another for control let the two be in different hands.

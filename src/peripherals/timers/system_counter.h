@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <set>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
-#include "peripherals/protocols.h"
+#include "framework/ports.h"
+#include "peripherals/ports.h"
 
 /// The count isn't kept but worked out from a timer that runs out when the count does. Whoever is connected
 /// asks for a call at a certain count.

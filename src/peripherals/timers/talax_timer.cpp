@@ -1,8 +1,8 @@
 #include "peripherals/timers/talax_timer.h"
 
 #include "bus/bus_slave.h"
-#include "clocks/clock_divider.h"
 #include "peripherals/identification.h"
+#include "time/clock_divider.h"
 
 const kt::ComponentType& TALAX_Timer::type() {
   using T = TALAX_Timer;

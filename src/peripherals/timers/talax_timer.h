@@ -1,7 +1,7 @@
 // The kit's timers, with one counter and with two.
 #pragma once
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
 #include "peripherals/timers/counter_module.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "peripherals/device_bench.h"
-#include "peripherals/timers/fpga_sysctrl.h"
+#include "peripherals/system_control/fpga_sysctrl.h"
 #include "peripherals/timers/talax_timer.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "peripherals/uart/talax_uart.h"
 
 #include "bus/bus_slave.h"
-#include "clocks/clock_divider.h"
-#include "clocks/clock_timer.h"
 #include "peripherals/identification.h"
+#include "time/clock_divider.h"
+#include "time/clock_timer.h"
 
 namespace {
 
@@ -35,8 +35,7 @@ const kt::ComponentType& TALAX_UART::type() {
            {"unbuffered_output", &T::unbuffered_output, false, "Unbuffered output"},
            {"in_file_escape_sequence", &T::in_file_escape_sequence, "##", "Input file escape sequence"},
            {"shutdown_on_eot", &T::shutdown_on_eot, false,
-            "Shutdown simulation when a EOT (ASCII 4) char is transmitted (useful for regression tests when "
-            "semihosting is not available)"},
+            "Shutdown simulation when a EOT (ASCII 4) char is transmitted (useful for regression tests when semihosting is not available)"},
            {"shutdown_tag", &T::shutdown_tag, "", "Shutdown simulation when a string is transmitted",
             kt::Change::AtRunTime}},
       .ports = {{"tqbus", &T::tqbus},

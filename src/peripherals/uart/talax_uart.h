@@ -5,9 +5,9 @@
 #include <memory>
 #include <string>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 #include "peripherals/uart/serial_script.h"
 #include "peripherals/uart/text_watch.h"
 

@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 class KALU2_VGA final : public kt::WroughtComponent {
  public:

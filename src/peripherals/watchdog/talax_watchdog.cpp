@@ -1,9 +1,9 @@
 #include "peripherals/watchdog/talax_watchdog.h"
 
 #include "bus/bus_slave.h"
-#include "clocks/clock_timer.h"
 #include "components/debug_view.h"
 #include "peripherals/identification.h"
+#include "time/clock_timer.h"
 
 namespace {
 

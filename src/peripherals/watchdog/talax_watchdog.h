@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "bus/device/register_bank.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "framework/protocols.h"
+#include "framework/ports.h"
 
 /// Counts down from the load value. The first expiry raises the interrupt; if nobody clears it, the second
 /// one raises the reset, or halts the simulation if the user prefers to look.

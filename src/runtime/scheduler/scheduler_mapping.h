@@ -7,9 +7,9 @@
 #include <string>
 #include <systemc>
 
-#include "components/scheduler.h"
 #include "runtime/scheduler/support.h"
 #include "runtime/scheduler/timers.h"
+#include "time/scheduler.h"
 
 namespace scx {
 

@@ -7,8 +7,8 @@
 #include <stdexcept>
 #include <vector>
 
-#include "clocks/frequency.h"
 #include "runtime/simulation_fixture.h"
+#include "time/frequency.h"
 
 extern "C" [[gnu::weak]] int sc_main(int, char**) { return 0; }
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <systemc>
 
-#include "components/timer_queue.h"
+#include "time/timer_queue.h"
 
 namespace scx {
 

@@ -1,0 +1,67 @@
+#include "bus/register_bank.h"
+
+#include <algorithm>
+
+namespace tq {
+
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules,
+                           std::span<const kt::Register> registers)
+    : device_(device), rules_(rules) {
+  add(registers);
+  read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+  write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+  debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+}
+
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets)
+    : RegisterBank(device, rules, std::span<const kt::Register>()) {
+  add(device.componentType().registers, offsets);
+  add(device.componentType().unlistedRegisters, offsets);
+}
+
+void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
+  for (const kt::Register& row : registers) {
+    if (!offsets.contains(row.offset)) continue;
+    const size_t word = (row.offset - offsets.first) / 4;
+    if (word >= byWord_.size()) byWord_.resize(word + 1);
+    byWord_[word] = &row;
+  }
+}
+
+template <class Access>
+bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t sizes) const {
+  return (transaction.size() & sizes) != 0 && (transaction.isAligned() || !rules_.mustBeAligned) &&
+         (transaction.isPrivileged() || !rules_.mustBePrivileged);
+}
+
+void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
+  device_.printMessage(kt::MessageLevel::Warning, "%s: Access(%s) Error: Invalid address 0x%x",
+                       device_.getName().c_str(), isRead ? "read" : "write", static_cast<uint32_t>(address));
+}
+
+Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
+  if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
+  const kt::Register* row = at(transaction);
+  attributes_ = &transaction.attributes();
+  const uint64_t value = row && row->access.read ? row->access.read(device_) : 0;
+  attributes_ = &kNobody;
+  return row && row->bits > 32 ? transaction.setReturnData64(value)
+                               : transaction.setReturnData32(static_cast<uint32_t>(value));
+}
+
+Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
+  if (transaction.size() & rules_.ignoredWriteSizes) return Tx_Result::OK;
+  if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
+  if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
+  if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
+  const kt::Register* row = at(transaction);
+  attributes_ = &transaction.attributes();
+  accessSize_ = transaction.size();
+  if (row && row->access.write) row->access.write(device_, transaction.writtenData());
+  attributes_ = &kNobody;
+  accessSize_ = 4;
+  return Tx_Result::OK;
+}
+
+}  // namespace tq

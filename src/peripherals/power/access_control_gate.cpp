@@ -1,0 +1,47 @@
+#include "peripherals/power/access_control_gate.h"
+
+const kt::ComponentType& KESTR_AccessControlGate::type() {
+  using Self = KESTR_AccessControlGate;
+  static const kt::ComponentType type =
+      describe({.name = "KESTR_AccessControlGate",
+                .description = "KESTR Subsystem Access Control Gate",
+                .kind = "Other",
+                .parameters = {{"enabled", &Self::enabled, true, "Whether the gate is enabled"}},
+                .ports = {{"wake_request", &Self::wake_request},
+                          {"master_ppuhwstat", &Self::master_ppuhwstat},
+                          {"slave_ppuhwstat", &Self::slave_ppuhwstat},
+                          {"ext_gate", &Self::ext_gate}},
+                .wires = {{"master_ppuhwstat", &Self::masterPower},
+                          {"slave_ppuhwstat", &Self::slavePower},
+                          {"ext_gate", &Self::close}},
+                .make = kt::make<Self>});
+  return type;
+}
+
+uint32_t KESTR_AccessControlGate::remap(tq::RemapRequest& request) {
+  if (!enabled || request.attributes.isDebug()) return tq::kPass;
+  if (closed_) return tq::kBusError;
+  if (masterOn_ && slaveOn_) return tq::kPass;
+  wake_request.drive(true);
+  return tq::kBusError;
+}
+
+void KESTR_AccessControlGate::onReset(int) {
+  closed_ = false;
+  masterOn_ = slaveOn_ = true;
+  forgetRoutes();
+  wake_request.drive(false);
+}
+
+void KESTR_AccessControlGate::close(kt::Signal::State state) {
+  const bool closes = state == kt::Signal::State::Set;
+  if (std::exchange(closed_, closes) != closes && enabled) forgetRoutes();
+}
+
+void KESTR_AccessControlGate::power(bool& isOn, uint32_t status) {
+  constexpr uint32_t kOn = 0x40;
+  const bool turnsOn = (status & 0xFFFF) == kOn;
+  if (std::exchange(isOn, turnsOn) == turnsOn || !enabled) return;
+  forgetRoutes();
+  if (masterOn_ && slaveOn_) wake_request.drive(false);
+}

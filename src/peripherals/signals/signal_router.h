@@ -1,0 +1,22 @@
+// Brings the interrupt lines of all devices to the numbers that software expects on this kind of platform.
+#pragma once
+
+#include <array>
+
+#include "components/component_type.h"
+#include "framework/ports.h"
+
+/// Lines are forwarded, not combined: of several devices on one line, the last change wins.
+class SignalRouter final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  static constexpr uint32_t kLines = 128;
+
+  void onBuilt() override;
+
+  uint32_t platform_type;
+  std::array<kt::Signal, kLines> IRQ0, IRQ1;  // of the first and the second processor
+};

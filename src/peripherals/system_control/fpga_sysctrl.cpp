@@ -1,0 +1,101 @@
+#include "peripherals/system_control/fpga_sysctrl.h"
+
+#include "bus/bus_slave.h"
+#include "time/clock_divider.h"
+
+const kt::ComponentType& FPGA_SysCtrl::type() {
+  using T = FPGA_SysCtrl;
+  static const kt::ComponentType type{
+      .name = "FPGA_SysCtrl",
+      .description = "FPGA SysCtrl timers LEDs and switches.",
+      .ports = {{"clock", &T::clock},
+                kt::ownPort<tq::Bus>("tqBus"),
+                {"device", &T::device},
+                {"FPGA_LED", &T::FPGA_LED},
+                {"FPGA_BUTTON", &T::FPGA_BUTTON},
+                {"LCD_CS", &T::LCD_CS},
+                {"LCD_RESET", &T::LCD_RESET}},
+      // 1000 Hz from the board's 25 MHz; every tenth tick counts.
+      .children = {{"clockdivider", kt::ClockDivider::type(), {{"mul", 100}, {"div", 2500000}}},
+                   {"tqbusslave", tq::BusSlave::type()},
+                   {"callBack100HzCounter", CounterModule::type()}},
+      .wires = {{"tqBus", "tqbusslave.tqbus_s"},
+                {"tqbusslave.device", "device"},
+                {"clock", "clockdivider.clk_in"},
+                {"clockdivider.clk_out", "callBack100HzCounter.clk_in"},
+                {"callBack100HzCounter.intr_out", &T::tick}},
+      .registers = {{0x00, "FpgaLED", kt::readsWrites(&T::leds_, &T::writeLeds), ""},
+                    {0x08,
+                     "FpgaBUTTON",
+                     {kt::reads(&T::readButtons).read, kt::RegisterAccess(&T::buttons_).write},
+                     ""},
+                    {0x10, "FpgaCLK1HZ", &T::seconds_, ""},
+                    {0x14, "FpgaCLK100HZ", &T::hundredths_, ""},
+                    {0x18, "FpgaCOUNTER", kt::readsWrites(&T::readCounter<&T::cycles_>, &T::writeCycles), ""},
+                    {0x1C, "FpgaPRESCALE", kt::readsWrites(&T::readCounter<&T::prescale_>, &T::writePrescale),
+                     ""},
+                    {0x20, "FpgaPSCNTR",
+                     kt::readsWrites(&T::readCounter<&T::prescaleCounter_>, &T::writePrescaleCounter), ""},
+                    {0x4C, "FpgaMISC", kt::readsWrites(&T::misc_, &T::writeMisc), ""}},
+      .make = kt::make<T>};
+  return type;
+}
+
+void FPGA_SysCtrl::onBuilt() {
+  ticker_ = dynamic_cast<CounterModule*>(findChild("callBack100HzCounter"));
+  FPGA_BUTTON.getValue.addDefaultBinding([this] { return buttons_; });
+}
+
+void FPGA_SysCtrl::onReset(int) {
+  leds_ = buttons_ = seconds_ = hundredths_ = cycles_ = prescale_ = prescaleCounter_ = misc_ = 0;
+  ticker_->setBackgroundLoad(10);
+  ticker_->writeControl(CounterModule::kEnable | CounterModule::kPeriodic | CounterModule::kInterruptEnable);
+}
+
+void FPGA_SysCtrl::tick(kt::Signal::State state) {
+  if (state != kt::Signal::State::Set) return;
+  seconds_ = ++hundredths_ / 100;
+  ticker_->clearInterrupt();
+}
+
+void FPGA_SysCtrl::writeLeds(uint32_t value) {
+  leds_ = value;
+  FPGA_LED.setValue(value);
+}
+
+void FPGA_SysCtrl::writeMisc(uint32_t value) {
+  misc_ = value;
+  LCD_RESET.drive(!(value & 1 << 3));
+  LCD_CS.drive(value & 1);
+}
+
+void FPGA_SysCtrl::writeCycles(uint32_t value) {
+  updateCycleCounter();
+  cycles_ = value;
+}
+
+void FPGA_SysCtrl::writePrescale(uint32_t value) {
+  updateCycleCounter();
+  prescale_ = prescaleCounter_ = value;
+}
+
+void FPGA_SysCtrl::writePrescaleCounter(uint32_t value) {
+  updateCycleCounter();
+  prescaleCounter_ = value;
+}
+
+void FPGA_SysCtrl::updateCycleCounter() {
+  const uint64_t ticks = clock.currentTicks();
+  uint64_t now = ticks * kCyclesPerTick;
+  if (ticks > lastTicks_) {
+    lastTicks_ = ticks;
+  } else if (consumedCycles_ < now + kCyclesPerTick - 1) {
+    now = consumedCycles_ + 1;  // software that polls within one tick sees time pass all the same
+  }
+  if (now <= consumedCycles_) return;
+  const uint64_t period = uint64_t{prescale_} + 1;
+  const uint64_t cycles = prescaleCounter_ + (now - consumedCycles_);
+  consumedCycles_ = now;
+  cycles_ += static_cast<uint32_t>(cycles / period);
+  prescaleCounter_ = static_cast<uint32_t>(cycles % period);
+}

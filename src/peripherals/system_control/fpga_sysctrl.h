@@ -1,0 +1,53 @@
+// The board's FPGA registers: user LEDs and buttons, free-running counters, lines of the display.
+#pragma once
+
+#include "bus/register_bank.h"
+#include "components/component_type.h"
+#include "framework/ports.h"
+#include "peripherals/timers/counter_module.h"
+
+class FPGA_SysCtrl final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  static constexpr uint32_t kCyclesPerTick = 25;
+
+  void onBuilt() override;
+  void onReset(int level) override;
+  void tick(kt::Signal::State state);
+
+  void writeLeds(uint32_t value);
+  uint32_t readButtons() { return buttons_ = FPGA_BUTTON.getValue(); }
+  void writeMisc(uint32_t value);
+
+  /// A register of the cycle counter, brought up to date before it is read or written.
+  template <uint32_t FPGA_SysCtrl::*member>
+  uint32_t readCounter() {
+    updateCycleCounter();
+    return this->*member;
+  }
+  void writeCycles(uint32_t value);
+  void writePrescale(uint32_t value);
+  void writePrescaleCounter(uint32_t value);
+  void updateCycleCounter();
+
+  kt::ClockSignal clock;
+  kt::Value FPGA_LED;
+  kt::ValueState FPGA_BUTTON;
+  kt::Signal LCD_CS, LCD_RESET;
+  tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  CounterModule* ticker_ = nullptr;
+
+  uint32_t leds_ = 0;
+  uint32_t buttons_ = 0;
+  uint32_t seconds_ = 0;
+  uint32_t hundredths_ = 0;
+  uint32_t cycles_ = 0;
+  uint32_t prescale_ = 0;
+  uint32_t prescaleCounter_ = 0;
+  uint32_t misc_ = 0;
+  uint64_t lastTicks_ = 0;
+  uint64_t consumedCycles_ = 0;
+};

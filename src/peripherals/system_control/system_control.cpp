@@ -1,0 +1,204 @@
+#include "peripherals/system_control/system_control.h"
+
+#include <utility>
+
+#include "bus/bus_slave.h"
+#include "bus/masters/bus_master.h"
+#include "peripherals/identification.h"
+
+using kt::Signal;
+
+namespace {
+
+constexpr const char* kAuthentication[] = {"dbgen", "niden", "spiden", "spniden"};
+
+/// The inputs by their place in the reset syndrome.
+constexpr struct {
+  uint32_t request;
+  const char* port;
+} kResetRequests[] = {
+    {1, "nonsecure_watchdog_reset_request"},  {2, "secure_watchdog_reset_request"},
+    {3, "slow_clock_watchdog_reset_request"}, {4, "subsystem_hardware_reset_request"},
+    {6, "crypto_warm_reset_request"},         {7, "host_level_reset_request"},
+    {8, "cpu0_warm_reset_request"},           {9, "cpu1_warm_reset_request"},
+    {10, "cpu2_warm_reset_request"},          {11, "cpu3_warm_reset_request"},
+    {12, "cpu0_lockup_reset_request"},        {13, "cpu1_lockup_reset_request"},
+    {14, "cpu2_lockup_reset_request"},        {15, "cpu3_lockup_reset_request"},
+};
+constexpr uint32_t kWarmRequests = 0x0FE0;  // all others reset from power-on
+
+uint32_t withBit(uint32_t word, uint32_t bit, bool on) { return on ? word | bit : word & ~bit; }
+
+}  // namespace
+
+const kt::ComponentType& KESTR3_SystemControl::type() {
+  using Self = KESTR3_SystemControl;
+  static const kt::ComponentType type = [] {
+    kt::ComponentType type{
+        .name = "KESTR3_SystemControl",
+        .description = "KESTR Subsystem System 3.0 Control registers",
+        .kind = "Other",
+        .parameters = {{"NUMCPU", &Self::NUMCPU, 1, {1, 4}, "Number of Pexim-M CPU cores in the subsystem"},
+                       {"NUMVMBANK", &Self::NUMVMBANK, 2, {0, 4}, "Number of Volatile Memory Banks"},
+                       {"cpu0wait", &Self::cpu0wait, false, "Whether to hold cpu0 in reset at boot"},
+                       {"cpu1wait", &Self::cpu1wait, true, "Whether to hold cpu1 in reset at boot"},
+                       {"cpu2wait", &Self::cpu2wait, true, "Whether to hold cpu2 in reset at boot"},
+                       {"cpu3wait", &Self::cpu3wait, true, "Whether to hold cpu3 in reset at boot"}},
+        .ports = {kt::ownPort<tq::Bus>("tqbus_s"),
+                  kt::ownPort<tq::Bus>("pdcm_tqbus_m"),
+                  {"initsvtor", &Self::initsvtor},
+                  {"cpuwait_out", &Self::cpuwait_out},
+                  kt::ownPort<Signal>("software_reset_request"),
+                  {"po_reset", &Self::po_reset},
+                  {"warm_reset", &Self::warm_reset}},
+        .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}},
+                     {"busmaster", tq::BusMaster::type()}},
+        .wires = {{"tqbus_s", "busslave.tqbus_s"},
+                  {"busslave.device", &Self::device},
+                  {"busmaster.tqbus_m", "pdcm_tqbus_m"},
+                  {&Self::busmaster_control, "busmaster.control"}},
+        .registers = {{0x000, "SECDBGSTAT", reads(&Self::secureDebug_), ""},
+                      {0x004, "SECDBGSET", writes(&Self::setSecureDebug), ""},
+                      {0x008, "SECDBGCLR", writes(&Self::clearSecureDebug), ""},
+                      {0x100, "RESET_SYNDROME", readsWrites(&Self::syndrome_, &Self::writeSyndrome), ""},
+                      {0x104, "RESET_MASK", readsWrites(&Self::mask_, &Self::writeMask), ""},
+                      {0x108, "SWRESET", writes(&Self::requestSoftwareReset), ""},
+                      {0x10C, "GRETREG", readsWrites(&Self::retained_, &Self::writeRetained), ""}},
+        .unlistedRegisters = identification(0x54),
+        .make = kt::make<Self>};
+    for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
+      const std::string signal = kAuthentication[i];
+      type.ports.emplace_back(signal + "_out", [i](kt::WroughtComponent& component, const std::string& name) {
+        component.publishPeerPort(name, static_cast<Self&>(component).authentication[i]);
+      });
+      type.ports.push_back(kt::ownPort<Signal>(signal + "_in"));
+    }
+    for (const auto& [request, port] : kResetRequests) type.ports.push_back(kt::ownPort<Signal>(port));
+    for (uint32_t cpu = 0; cpu < kCpus; ++cpu) {
+      type.registers.push_back({0x110 + 4 * cpu,
+                                "INITSVRTOR" + std::to_string(cpu),
+                                {[cpu](kt::WroughtComponent& component) -> uint64_t {
+                                   auto& self = static_cast<Self&>(component);
+                                   return self.hasCpu(cpu) ? self.vectorTables_[cpu] : 0;
+                                 },
+                                 [cpu](kt::WroughtComponent& component, uint64_t value) {
+                                   static_cast<Self&>(component).setVectorTable(cpu,
+                                                                                static_cast<uint32_t>(value));
+                                 }},
+                                ""});
+    }
+    type.registers.push_back({0x120, "CPUWAIT", readsWrites(&Self::cpuWait_, &Self::writeCpuWait), ""});
+    type.registers.push_back({0x1FC, "PWRCTRL", readsWrites(&Self::power_, &Self::writePower), ""});
+    // The power dependency matrix lives behind these; only its first and its last register can be written.
+    for (uint32_t offset = 0x200; offset <= 0x24C; offset += 4) {
+      kt::RegisterAccess access{[offset](kt::WroughtComponent& component) -> uint64_t {
+                                  return static_cast<Self&>(component).readPowerMatrix(offset);
+                                },
+                                {}};
+      if (offset == 0x200 || offset == 0x24C) {
+        access.write = [offset](kt::WroughtComponent& component, uint64_t value) {
+          static_cast<Self&>(component).powerMatrix_->write32(offset, static_cast<uint32_t>(value));
+        };
+      }
+      type.unlistedRegisters.push_back({offset, "", std::move(access), ""});
+    }
+    return type;
+  }();
+  return type;
+}
+
+void KESTR3_SystemControl::onBuilt() {
+  for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
+    auto& input = static_cast<Signal&>(*lookupPort(std::string(kAuthentication[i]) + "_in"));
+    input.setValue.addBinding([this, i](Signal::State state) {
+      authenticationInputs_ = withBit(authenticationInputs_, 1u << i, state == Signal::State::Set);
+      updateDebugAuthenticationOutputs();
+    });
+  }
+  for (const auto& [request, port] : kResetRequests) {
+    static_cast<Signal&>(*lookupPort(port))
+        .setValue.addBinding([this, request = request](Signal::State state) {
+          setRequest(1u << request, state == Signal::State::Set);
+        });
+  }
+}
+
+void KESTR3_SystemControl::onInit() { powerMatrix_.reset(busmaster_control.createTransactionGenerator()); }
+
+void KESTR3_SystemControl::onReset(int level) {
+  if (level == 0) {
+    // A reset that was asked for here leaves its cause behind.
+    if (!std::exchange(coldRequested_, false)) syndrome_ = 1;
+    mask_ = 0;
+    retained_ = 0;
+    vectorTables_.fill(0x10000000);
+    requests_ = authenticationInputs_ = 0;
+    cpuWait_ = cpu0wait | cpu1wait << 1 | cpu2wait << 2 | cpu3wait << 3;
+  }
+  requests_ &= ~kSoftwareRequest;
+  secureDebug_ = 0x55;  // enabled here, inputs ignored
+  power_ = 3;
+  for (uint32_t cpu = 0; hasCpu(cpu); ++cpu) cpuwait_out[cpu].drive(cpuWait_ >> cpu & 1);
+}
+
+void KESTR3_SystemControl::changeSecureDebug(uint32_t bits) {
+  secureDebug_ = bits & 0xFF;
+  updateDebugAuthenticationOutputs();
+}
+
+void KESTR3_SystemControl::updateDebugAuthenticationOutputs() {
+  for (uint32_t i = 0; i < authentication.size(); ++i) {
+    const bool inputDecides = secureDebug_ >> (2 * i + 1) & 1;
+    const bool enabled = inputDecides ? !(authenticationInputs_ >> i & 1) : secureDebug_ >> (2 * i) & 1;
+    authentication[i].drive(enabled);
+  }
+}
+
+void KESTR3_SystemControl::requestSoftwareReset(uint32_t value) {
+  setRequest(kSoftwareRequest, value & 1 << 9);
+}
+
+void KESTR3_SystemControl::setRequest(uint32_t bit, bool active) {
+  requests_ = withBit(requests_, bit, active);
+  evaluateResetRequests();
+}
+
+void KESTR3_SystemControl::evaluateResetRequests() {
+  // Each output resets the whole board, this component included, before its call returns. So the requests are
+  // looked at again after every change, until nothing changes.
+  for (;;) {
+    const uint32_t active = requests_ & (~kMaskable | mask_);
+    syndrome_ |= active;
+    const bool cold = active & ~kWarmRequests, warm = active & kWarmRequests;
+    if (cold != coldActive_) {
+      coldActive_ = cold;
+      if (cold) coldRequested_ = true;
+      po_reset.drive(cold);
+    } else if (warm != warmActive_) {
+      warmActive_ = warm;
+      warm_reset.drive(warm);
+    } else {
+      return;
+    }
+  }
+}
+
+void KESTR3_SystemControl::setVectorTable(uint32_t cpu, uint32_t address) {
+  if (!hasCpu(cpu)) return;
+  vectorTables_[cpu] = address & ~0x3Fu;
+  initsvtor[cpu].setValue(vectorTables_[cpu]);
+}
+
+void KESTR3_SystemControl::writeCpuWait(uint32_t value) {
+  const uint32_t changed = cpuWait_ ^ value;
+  cpuWait_ = value & 0xF;
+  for (uint32_t cpu = 0; hasCpu(cpu); ++cpu) {
+    if (changed >> cpu & 1) cpuwait_out[cpu].drive(cpuWait_ >> cpu & 1);
+  }
+}
+
+uint32_t KESTR3_SystemControl::readPowerMatrix(uint32_t offset) {
+  uint32_t value = 0;
+  powerMatrix_->read32(offset, value);
+  return value;
+}

@@ -1,0 +1,65 @@
+// Counts ticks of a clock and calls its owner when they are over.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "framework/ports.h"
+#include "time/scheduler_access.h"
+
+namespace kt {
+
+/// The counting, on one timer of the scheduler. It follows every change of the clock's frequency: the ticks
+/// that are left stay the same. A count that is set while the clock stands still waits for it.
+class CycleTimer final : private v1_scheduler::FrequencyObserver {
+ public:
+  /// `expired` answers the ticks until its next call, or 0.
+  CycleTimer(v1_scheduler::SchedulerInterfaceForComponents& scheduler, const std::string& name,
+             std::function<uint64_t()> expired);
+  ~CycleTimer() override;
+
+  void attach(v1_scheduler::FrequencySource* clock);
+  void set(uint64_t cycles);
+  void cancel();
+  bool isSet() const { return waiting_ || timer_->isSet(); }
+  uint64_t remaining() const;
+
+ private:
+  uint64_t timerExpired();
+  uint64_t takeStep();
+  void followClock();
+  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { followClock(); }
+  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override;
+
+  v1_scheduler::SchedulerInterfaceForComponents& scheduler_;
+  const std::function<uint64_t()> expired_;
+  v1_scheduler::FrequencySource* clock_ = nullptr;
+  double frequency_ = 0;
+  uint64_t longestStep_ = 1;  // the cycles that one setting of the timer can count
+  uint64_t left_ = 0;         // cycles beyond those that the timer counts now
+  bool waiting_ = false;      // for a clock that runs
+  std::unique_ptr<v1_scheduler::Timer> timer_;
+};
+
+/// The component, with counts of 32 or of 64 bits on its ports.
+template <class Count>
+class BasicClockTimer final : public ComponentWithSchedulerAccess {
+ public:
+  static const ComponentType& type();
+  explicit BasicClockTimer(const Creation& creation);
+  ~BasicClockTimer() override { clk_in.unbindAll(); }
+
+ private:
+  void onBuilt() override;
+  /// The ticks that are left as a text, or "None".
+  void serialize(const char* name, cp::SerializationInterface& state);
+
+  ClockSignal clk_in;
+  TimerCallbackPort<Count> timer_callback;
+  TimerControlPort<Count> timer_control;
+  CycleTimer timer_;
+};
+using ClockTimer = BasicClockTimer<uint32_t>;
+using ClockTimer64 = BasicClockTimer<uint64_t>;
+
+}  // namespace kt

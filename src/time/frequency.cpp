@@ -1,0 +1,77 @@
+#include "time/frequency.h"
+
+namespace kt {
+
+FrequencySourceWithObservers::~FrequencySourceWithObservers() {
+  destroying_ = true;
+  observers_.each([this](auto* observer) { observer->notifyFrequencySourceDestroyed(*this); });
+}
+
+void FrequencySourceWithObservers::addFrequencyObserver(v1_scheduler::FrequencyObserver& observer) {
+  if (destroying_) return;
+  observers_.remove(&observer);
+  observers_.add(&observer);
+}
+
+void FrequencySourceWithObservers::removeFrequencyObserver(v1_scheduler::FrequencyObserver& observer) {
+  observers_.remove(&observer);
+}
+
+void FrequencySourceWithObservers::notifyFrequencyObservers() {
+  observers_.each([this](auto* observer) { observer->notifyFrequencyChanged(*this); });
+}
+
+FrequencyMultiplier::~FrequencyMultiplier() {
+  if (parent_) parent_->removeFrequencyObserver(*this);
+}
+
+std::string FrequencyMultiplier::getSourcePath() const {
+  return (parent_ ? parent_->getSourcePath() : "<unconnected>") + "/" + getName();
+}
+
+void FrequencyMultiplier::setParent(v1_scheduler::FrequencySource* parent) {
+  if (parent_) parent_->removeFrequencyObserver(*this);
+  parent_ = parent;
+  if (parent_) parent_->addFrequencyObserver(*this);
+  recompute();
+}
+
+void FrequencyMultiplier::setRatio(double ratio) {
+  if (ratio == ratio_) return;
+  ratio_ = ratio;
+  recompute();
+}
+
+void FrequencyMultiplier::recompute() {
+  const double frequency = parent_ ? parent_->getValidFrequency() : -1.0;
+  const bool valid = frequency != -1.0;
+  input_ = valid ? frequency : 0;
+  const double output = input_ * ratio_;
+  const bool changed = output != output_ || valid != valid_;
+  output_ = output;
+  valid_ = valid;
+  if (changed) notifyFrequencyObservers();
+  recomputed_();
+}
+
+void FrequencyMultiplier::notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) {
+  parent_ = nullptr;
+  recompute();
+}
+
+void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
+                const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  output.rateInHz.addBinding([&source] { return source.getFrequency(); });
+  output.currentTicks.addBinding([&source, &scheduler] {
+    return ticksToCycles(scheduler.getCurrentTime(), source.getFrequency(), scheduler);
+  });
+  output.portConnectionChanging.addBinding([&output] { output.setClock(nullptr); });
+  output.portConnectionChanged.addBinding([&output, &source] { output.setClock(&source); });
+}
+
+void announceClock(ClockSignal& output, v1_scheduler::FrequencySource& source) {
+  output.setClock(nullptr);
+  output.setClock(&source);
+}
+
+}  // namespace kt

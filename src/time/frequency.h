@@ -1,0 +1,77 @@
+// What a clock line carries: sources of frequency, chained from the platform's one root.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "framework/listeners.h"
+#include "framework/ports.h"
+#include "time/scheduler.h"
+
+namespace kt {
+
+/// A source that keeps its observers, and tells them when it goes away.
+class FrequencySourceWithObservers : public v1_scheduler::FrequencySource {
+ public:
+  explicit FrequencySourceWithObservers(std::string name) : name_(std::move(name)) {}
+  ~FrequencySourceWithObservers() override;
+
+  const std::string& getName() const override { return name_; }
+  void addFrequencyObserver(v1_scheduler::FrequencyObserver& observer) override;
+  void removeFrequencyObserver(v1_scheduler::FrequencyObserver& observer) override;
+  void notifyFrequencyObservers() override;
+
+ private:
+  const std::string name_;
+  Listeners<v1_scheduler::FrequencyObserver*> observers_;
+  bool destroying_ = false;
+};
+
+/// The root of a chain.
+class FrequencyConstant1Hz final : public FrequencySourceWithObservers {
+ public:
+  using FrequencySourceWithObservers::FrequencySourceWithObservers;
+  double getFrequency() const override { return 1; }
+  std::string getSourcePath() const override { return getName(); }
+};
+
+/// A source that follows another one at a fixed ratio. Without a valid parent it stands still.
+class FrequencyMultiplier final : public FrequencySourceWithObservers,
+                                  private v1_scheduler::FrequencyObserver {
+ public:
+  /// `recomputed` hears of every look at the parent, even when nothing has changed.
+  FrequencyMultiplier(std::string name, std::function<void()> recomputed)
+      : FrequencySourceWithObservers(std::move(name)), recomputed_(std::move(recomputed)) {}
+  ~FrequencyMultiplier() override;
+
+  double getFrequency() const override { return output_; }
+  double getValidFrequency() const override { return valid_ ? output_ : -1.0; }
+  std::string getSourcePath() const override;
+
+  void setParent(v1_scheduler::FrequencySource* parent);
+  bool hasParent() const { return parent_; }
+  void setRatio(double ratio);
+  /// The parent's frequency; 0 when it isn't valid.
+  double getInputFrequency() const { return input_; }
+  bool isValid() const { return valid_; }
+
+ private:
+  void recompute();
+  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { recompute(); }
+  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override;
+
+  const std::function<void()> recomputed_;
+  v1_scheduler::FrequencySource* parent_ = nullptr;
+  double ratio_ = 1;
+  double input_ = 0;
+  double output_ = 0;
+  bool valid_ = false;
+};
+
+/// Offers a source on a clock output: whoever is or will be connected is told of it.
+void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
+                const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
+/// Tells those who are connected once more.
+void announceClock(ClockSignal& output, v1_scheduler::FrequencySource& source);
+
+}  // namespace kt

@@ -1,0 +1,44 @@
+#include "time/scheduler.h"
+
+#include <cmath>
+#include <limits>
+
+namespace kt {
+namespace {
+
+// The extended type holds every 64-bit count exactly.
+uint64_t nearest(long double value) {
+  if (!(value > 0)) return 0;
+  constexpr uint64_t largest = std::numeric_limits<uint64_t>::max();
+  return value >= static_cast<long double>(largest) ? largest : static_cast<uint64_t>(value + 0.5L);
+}
+
+// Ticks in a second are a whole number, which the period (1e-12, say) only comes near to.
+long double ticksPerSecond(const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  double period = scheduler.getTickPeriod();
+  if (!(period > 0)) return 0;
+  return period < 1 ? std::round(1 / period) : 1 / static_cast<long double>(period);
+}
+
+}  // namespace
+
+uint64_t secondsToTicks(double seconds, const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  return nearest(seconds * ticksPerSecond(scheduler));
+}
+
+double ticksToSeconds(uint64_t ticks, const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  return static_cast<double>(ticks) * scheduler.getTickPeriod();
+}
+
+uint64_t ticksToCycles(uint64_t ticks, double frequency,
+                       const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  long double rate = ticksPerSecond(scheduler);
+  return rate > 0 ? nearest(ticks * static_cast<long double>(frequency) / rate) : 0;
+}
+
+uint64_t cyclesToTicks(uint64_t cycles, double frequency,
+                       const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  return frequency > 0 ? nearest(cycles * ticksPerSecond(scheduler) / frequency) : 0;
+}
+
+}  // namespace kt

@@ -1,0 +1,102 @@
+#include "time/timer_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace kt {
+
+class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
+ public:
+  QueuedTimer(TimerQueue& queue, std::string name, v1_scheduler::TimerCallback callback)
+      : queue_(queue), name_(std::move(name)), callback_(std::move(callback)) {
+    // The set's node is made once and then moves in and out of the queue.
+    Pending cradle;
+    cradle.insert(this);
+    node_ = cradle.extract(cradle.begin());
+  }
+  ~QueuedTimer() override {
+    if (deleted_) *deleted_ = true;
+    cancel();
+  }
+
+  const std::string& getName() const override { return name_; }
+  bool isSet() const override { return node_.empty(); }
+  uint64_t remaining() const override { return isSet() ? due_ - queue_.now() : 0; }
+
+  void set(uint64_t ticks) override {
+    take();
+    const uint64_t now = queue_.now();
+    due_ = now + std::min(ticks, UINT64_MAX - now);  // the end of time, which never comes
+    order_ = queue_.settings_++;
+    queue_.pending_.insert(std::move(node_));
+    queue_.update();
+  }
+
+  void cancel() override {
+    if (!isSet()) return;
+    take();
+    queue_.update();
+  }
+
+ private:
+  friend class TimerQueue;
+  friend struct Sooner;
+
+  void take() {
+    if (isSet()) node_ = queue_.pending_.extract(this);
+  }
+
+  void expire() {
+    take();
+    // The callback may delete its timer, and mustn't vanish under its own feet.
+    bool deleted = false;
+    deleted_ = &deleted;
+    v1_scheduler::TimerCallback callback = std::move(callback_);
+    const uint64_t next = callback();
+    if (deleted) return;
+    deleted_ = nullptr;
+    callback_ = std::move(callback);
+    if (next) set(next);
+  }
+
+  TimerQueue& queue_;
+  const std::string name_;
+  v1_scheduler::TimerCallback callback_;
+  Pending::node_type node_;  // empty while the timer is set
+  uint64_t due_ = 0;
+  uint64_t order_ = 0;
+  bool* deleted_ = nullptr;
+};
+
+bool TimerQueue::Sooner::operator()(const QueuedTimer* a, const QueuedTimer* b) const {
+  return a->due_ != b->due_ ? a->due_ < b->due_ : a->order_ < b->order_;
+}
+
+std::unique_ptr<v1_scheduler::Timer> TimerQueue::create(const std::string& name,
+                                                        v1_scheduler::TimerCallback callback) {
+  return std::make_unique<QueuedTimer>(*this, name, std::move(callback));
+}
+
+void TimerQueue::expire() {
+  expected_.reset();
+  expiring_ = true;
+  const uint64_t newer = settings_;
+  while (!pending_.empty()) {
+    QueuedTimer* first = *pending_.begin();
+    if (first->due_ > now() || first->order_ >= newer) break;
+    first->expire();
+  }
+  expiring_ = false;
+  update();
+}
+
+void TimerQueue::update() {
+  if (expiring_) return;
+  std::optional<uint64_t> next;
+  if (!pending_.empty() && (*pending_.begin())->due_ < UINT64_MAX) next = (*pending_.begin())->due_;
+  if (next == expected_) return;
+  expected_ = next;
+  expireAt(next);
+}
+
+}  // namespace kt
