@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "components/debug_component.h"
+#include "components/view/component_kumo.h"
 #include "core.h"
 
 namespace pexim {

@@ -5,7 +5,7 @@
 #include <thread>
 #include <utility>
 
-#include "components/debug_client.h"
+#include "components/view/client.h"
 #include "platform/top.h"
 #include "runtime/platform_module.h"
 #include "runtime/simulation_engine.h"

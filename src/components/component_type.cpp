@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "components/checkpoint.h"
-#include "components/debug_component.h"
+#include "components/view/component_kumo.h"
 #include "framework/ports.h"
 #include "framework/text.h"
 

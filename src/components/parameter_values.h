@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 
 namespace eslapi {
 

@@ -3,7 +3,7 @@
 // and its address range.
 #include "bus/bus_slave.h"
 #include "bus/register_bank.h"
-#include "components/debug_interface.h"
+#include "components/view/interface.h"
 #include "peripherals/device_bench.h"
 #include "time/clock_timer.h"
 

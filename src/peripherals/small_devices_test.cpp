@@ -1,5 +1,5 @@
 #include "bus/interconnect/tq_bus_router.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "peripherals/audio/kalu2_audio.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/gpio/connection_test_signals.h"

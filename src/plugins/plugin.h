@@ -31,7 +31,7 @@
 #include <utility>
 #include <vector>
 
-#include "components/debug_component.h"
+#include "components/view/component_kumo.h"
 #include "plugins/plugin_interfaces.h"
 #include "trace/subscription.h"
 #include "trace/system_trace.h"

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "components/debug_interface.h"
+#include "components/view/interface.h"
 #include "framework/dynamic_library.h"
 #include "plugins/plugin_interfaces.h"
 

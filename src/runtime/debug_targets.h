@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "components/component_type.h"
-#include "components/debug_interface.h"
-#include "components/debug_simulation.h"
+#include "components/view/interface.h"
+#include "components/view/simulation.h"
 
 namespace scx {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 
 namespace scx {
 

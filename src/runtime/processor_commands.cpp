@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "components/debug_client.h"
+#include "components/view/client.h"
 #include "framework/text.h"
 #include "runtime/report_handler.h"
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "components/debug_client.h"
+#include "components/view/client.h"
 #include "framework/glob.h"
 #include "framework/numbers.h"
 #include "framework/text.h"

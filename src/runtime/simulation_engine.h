@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "components/execution_control.h"
+#include "components/view/execution_control.h"
 #include "framework/component.h"
 #include "plugins/plugin_manager.h"
 #include "runtime/debug_targets.h"
@@ -52,7 +52,7 @@ enum class SimulationPhase : uint32_t {
 };
 
 /// All of it is for the simulation thread, except what says that any thread may call it. Components see the
-/// engine as a component with the ports of components/execution_control.h.
+/// engine as a component with the ports of components/view/execution_control.h.
 class SimulationEngine final : public kt::SimulationContext, private scx_simcallback_if {
  public:
   /// Creates the process's engine; a second call keeps the first one. The controller outlives it.

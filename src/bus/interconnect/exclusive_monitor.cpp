@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "components/checkpoint.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 
 namespace tq {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "components/debug_simulation.h"
+#include "components/view/simulation.h"
 #include "debug/sorel/instance.h"
 #include "time/scheduler.h"
 #include "trace/system_trace.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "debug/sorel/events.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/json_text.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "components/debug_client.h"
+#include "components/view/client.h"
 #include "debug/sorel/breakpoints.h"
 #include "debug/sorel/resources.h"
 

@@ -1,7 +1,7 @@
 // What the component adapter publishes of one component, part by part.
 #pragma once
 
-#include "components/debug_interface.h"
+#include "components/view/interface.h"
 #include "debug/sorel/instance.h"
 #include "time/scheduler.h"
 #include "trace/component_trace.h"

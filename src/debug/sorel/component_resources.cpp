@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "components/debug_client.h"
+#include "components/view/client.h"
 #include "debug/sorel/memory.h"
 #include "debug/sorel/resources.h"
 

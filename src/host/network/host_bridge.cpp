@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "host/network/user_net.h"
 #include "host/network/vep_tun.h"
 

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "bus/bus_slave.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 
 enum SMSC_91C111::Register : uint32_t {
   TCR = 0,

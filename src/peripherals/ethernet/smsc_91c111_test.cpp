@@ -6,7 +6,7 @@
 #include <random>
 #include <thread>
 
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "peripherals/device_bench.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "bus/bus_slave.h"
 #include "components/checkpoint.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 
 const kt::ComponentType& RAMDevice::type() {
   using T = RAMDevice;

@@ -1,7 +1,7 @@
 #include "peripherals/watchdog/talax_watchdog.h"
 
 #include "bus/bus_slave.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "peripherals/identification.h"
 #include "time/clock_timer.h"
 

@@ -1,6 +1,6 @@
 #include "peripherals/watchdog/talax_watchdog.h"
 
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "peripherals/device_bench.h"
 
 namespace {

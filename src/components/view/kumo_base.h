@@ -17,8 +17,8 @@
 #include <type_traits>
 #include <vector>
 
-#include "components/debug_interface.h"
-#include "components/execution_control.h"
+#include "components/view/execution_control.h"
+#include "components/view/interface.h"
 #include "framework/listeners.h"
 #include "framework/tasks.h"
 #include "trace/component_trace.h"

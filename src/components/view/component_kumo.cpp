@@ -1,4 +1,4 @@
-#include "components/debug_component.h"
+#include "components/view/component_kumo.h"
 
 namespace kt {
 

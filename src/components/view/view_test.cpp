@@ -1,4 +1,4 @@
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 
 #include <gtest/gtest.h>
 

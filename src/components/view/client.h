@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "components/debug_interface.h"
+#include "components/view/interface.h"
 
 namespace eslapi {
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 #include "framework/text.h"
 
 namespace kt {

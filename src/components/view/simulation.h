@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 #include "framework/interfaces.h"
 
 namespace eslapi {

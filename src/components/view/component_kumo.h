@@ -2,7 +2,7 @@
 #pragma once
 
 #include "components/component_type.h"
-#include "components/debug_view.h"
+#include "components/view/kumo_base.h"
 
 namespace kt {
 

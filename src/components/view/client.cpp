@@ -1,4 +1,4 @@
-#include "components/debug_client.h"
+#include "components/view/client.h"
 
 #include <cstring>
 

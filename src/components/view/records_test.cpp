@@ -1,4 +1,4 @@
-#include "components/debug_interface.h"
+#include "components/view/interface.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 // interfaces that travel through it: the debugger's callbacks and the target's disassembler.
 #pragma once
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 #include "framework/interfaces.h"
 
 namespace eslapi {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 #include "framework/interfaces.h"
 #include "framework/port.h"
 
