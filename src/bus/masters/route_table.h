@@ -39,7 +39,7 @@ class RouteTable {
  private:
   using Way = Channel<Access>;
   class BeingFound;
-  static constexpr uint64_t kNoPage = 1;
+  static constexpr uint64_t kNoPage = kPageSize / 2;  // `direct` keeps no such bit of an address
   static constexpr size_t kLines = 256;
 
   /// The latest pages, found without a search.
