@@ -101,8 +101,13 @@ bool TaskQueue::serveUntil(const std::function<bool()>& condition,
     lock.unlock();
     if (condition()) return true;
     lock.lock();
-    if (serveOne(lock)) continue;
-    auto news = [&] { return !tasks_.empty() || wakes_ != seen; };
+    const bool served = serveOne(lock);
+    if (ending_) {  // after one task, so that a peer that floods the queue can't prolong the wait
+      lock.unlock();
+      return condition();
+    }
+    if (served) continue;
+    const auto news = [&] { return !tasks_.empty() || wakes_ != seen; };
     if (!limit) {
       changed_.wait(lock, news);
     } else if (!changed_.wait_until(lock, *limit, news)) {
@@ -120,6 +125,11 @@ void TaskQueue::wake() {
   changed_.notify_all();
 }
 
+void TaskQueue::endWaits() {
+  ending_ = true;
+  wake();
+}
+
 void TaskQueue::setWaker(std::function<void()> waker) {
   std::lock_guard lock(wakerMutex_);
   waker_ = std::move(waker);
@@ -128,7 +138,7 @@ void TaskQueue::setWaker(std::function<void()> waker) {
 void TaskQueue::close() {
   std::deque<Task> cancelled;  // destroyed without the lock
   std::lock_guard lock(mutex_);
-  closed_ = true;
+  closed_ = ending_ = true;
   cancelled.swap(tasks_);
   for (Task& task : cancelled) {
     if (task.waiter) task.waiter->end(Waiter::State::Cancelled);
@@ -137,7 +147,7 @@ void TaskQueue::close() {
 
 void TaskQueue::open() {
   std::lock_guard lock(mutex_);
-  closed_ = false;
+  closed_ = ending_ = false;
 }
 
 }  // namespace kt

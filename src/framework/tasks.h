@@ -40,21 +40,25 @@ class TaskQueue {
 
   /// For the simulation thread: runs everything that is queued, and what comes in meanwhile.
   void serve();
-  /// The same until the condition holds or the limit has passed; true when the condition holds. The condition
-  /// is looked at after every task and every wake().
+  /// The same until the condition holds, the limit has passed or the run is to end; true when the condition
+  /// holds. The condition is looked at after every task and every wake().
   bool serveUntil(const std::function<bool()>& condition,
                   std::optional<std::chrono::steady_clock::time_point> limit = {});
   /// Makes a waiting simulation thread look at its condition again.
   void wake();
 
+  /// The run is to end: from now on nobody waits for a client, a debugger or real time. From any thread.
+  void endWaits();
+  /// For waits that can't serve the queue, too.
+  bool isEnding() const { return ending_; }
+
   /// How a running simulation hears that there is work: a function that any thread may call and that only
   /// raises a flag. An empty one when there is no such simulation.
   void setWaker(std::function<void()> waker);
 
-  /// Cancels all that is queued and all that will come, until open().
+  /// Cancels all that is queued and all that will come, and ends all waits, until open().
   void close();
   void open();
-  bool isClosed() const { return closed_; }
 
  private:
   struct Waiter;
@@ -72,7 +76,8 @@ class TaskQueue {
   std::condition_variable changed_;
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;
-  std::atomic<bool> closed_ = false;
+  bool closed_ = false;
+  std::atomic<bool> ending_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;
 };

@@ -78,6 +78,19 @@ TEST_F(Tasks, WaitingEndsWithTheLimitOrAWake) {
   client.join();
 }
 
+TEST_F(Tasks, NobodyWaitsOnceTheRunIsToEnd) {
+  std::thread client([&] { queue.endWaits(); });
+  EXPECT_FALSE(queue.serveUntil([] { return false; }));
+  client.join();
+  bool done = false;
+  queue.post([&] { done = true; });
+  EXPECT_TRUE(queue.serveUntil([&] { return done; })) << "what has come is still served";
+  const std::function<void()> flood = [&] { queue.post(flood); };
+  flood();
+  EXPECT_FALSE(queue.serveUntil([] { return false; }));
+  queue.close();
+}
+
 TEST_F(Tasks, LoseNoCallBetweenManyThreads) {
   constexpr int clients = 4, calls = 2500;
   int count = 0;

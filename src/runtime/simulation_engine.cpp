@@ -304,6 +304,7 @@ void SimulationEngine::end() {
 
 void SimulationEngine::requestShutdown() {
   auto& tasks = kt::TaskQueue::instance();
+  tasks.endWaits();  // or a client that never answers could keep the run from its end
   if (tasks.isSimulationThread())
     shutdown();
   else

@@ -223,8 +223,7 @@ Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, con
 
   if (!connection_) throw SorelErrorException(E_not_connected, "This instance is not connected.");
   send(makeRequest(function, instId, args, false, id));
-  kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  if (response.empty()) tasks.serveUntil([&] { return !response.empty() || tasks.isClosed(); });
+  if (response.empty()) kt::TaskQueue::instance().serveUntil([&] { return !response.empty(); });
   if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
   const Message answer(response);
   if (answer.errorCode == E_ok) return std::move(response);

@@ -155,8 +155,10 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
 }
 
 void SorelRpcAdapterTcp::waitForPeer() {
+  const kt::TaskQueue& tasks = kt::TaskQueue::instance();
   size_t unsent = connection_->unsentBytes();
-  for (auto progress = std::chrono::steady_clock::now(); unsent > sendBufferLimit() && !closed_;) {
+  for (auto progress = std::chrono::steady_clock::now();
+       unsent > sendBufferLimit() && !closed_ && !tasks.isEnding();) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const auto now = std::chrono::steady_clock::now();
     if (const size_t left = connection_->unsentBytes(); left != unsent) {
