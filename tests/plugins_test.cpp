@@ -77,7 +77,7 @@ TEST(Plugins, FailByThemselves) {
   const Case cases[] = {
       {"", text, "Error loading plugin: "},
       {"", library, "Plugin does not contain GetKUInterface"},
-      {"", "<<internal><Nothing>>", "no such plug-in"},
+      {"", "<<internal><Nothing>>", "Is this really a valid plugin ?"},
       {"", "|" + kFaulty, "Mismatched '|' at '" + kFaulty + "'"},
       {"", "|speed=2|" + kFaulty, "Unknown parameter |speed=2| for FAULTY.faulty"},
       {"null", kFaulty, "Plugin's GetKUInterface method did return a 0 pointer."},

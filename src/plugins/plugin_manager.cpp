@@ -34,6 +34,7 @@ struct Request {
   std::vector<std::pair<std::string, std::string>> settings;
   std::string instance;
   std::string file;
+  std::string builtIn;  // the name between the marks; otherwise there is a path
   std::string path;
   bool isQuiet = false;
 };
@@ -52,16 +53,22 @@ Request::Request(std::string_view text) {
     text.remove_prefix(equals + 1);
   }
   file = text;
+  if (constexpr std::string_view kMark = "<<internal><"; text.starts_with(kMark) && text.ends_with(">>")) {
+    builtIn = text.substr(kMark.size(), text.size() - kMark.size() - 2);
+    if (instance.empty()) instance = builtIn;
+    return;
+  }
   isQuiet = removePrefix(text, "<<quiet>>");
   const bool isBesideProgram = removePrefix(text, "<<exec_path>>");
   if (text.empty()) throw std::runtime_error("no library is named");
-  if (text.starts_with("<<internal><"))
-    throw std::runtime_error("this program has no such plug-in in itself");
   const std::filesystem::path named = text;
   // Without a directory the system would look for the library in its own ones.
   path = isBesideProgram ? programPath().parent_path() / named.relative_path() : absolute(named);
   if (instance.empty()) instance = named.stem();
 }
+
+constexpr const char* kNoEntryPoint =
+    "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?";
 
 void check(const char* call, eslapi::KUMOReturn_t status) {
   if (status == eslapi::KUMO_STATUS_OK) return;
@@ -100,26 +107,34 @@ void PluginManager::loadFromEnvironment() {
 void PluginManager::load(const std::string& text) {
   attempt("loading", text, [&] {
     const Request request(text);
+    if (!request.builtIn.empty()) {
+      const auto found = builtIn.find(request.builtIn);
+      if (found == builtIn.end()) throw std::runtime_error(kNoEntryPoint);
+      return add(*found->second, request.file, request.instance, request.settings);
+    }
     std::string error;
     const DynamicLibrary library = DynamicLibrary::load(request.path, error);
     if (!library && request.isQuiet) return;
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
     libraries_.push_back(library);
-
-    QTR::v0::PluginFactory& factory = findFactory(library, request.path);
-    auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
-    std::string type = typed ? typed->GetType() : "TRACE";
-    if (!type.empty()) type += ".";
-    Plugin plugin{request.file, uniqueName(type + request.instance), factory};
-    std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
-    if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
-    for (auto& info : infos) {
-      info.name = plugin.name + "." + info.name.str();
-      plugin.parameters.push_back({info, eslapi::defaultTextOf(info)});
-    }
-    plugins_.push_back(std::move(plugin));
-    applySettings(plugins_.back(), request.settings);
+    add(findFactory(library, request.path), request.file, request.instance, request.settings);
   });
+}
+
+void PluginManager::add(QTR::v0::PluginFactory& factory, const std::string& file, const std::string& instance,
+                        const Settings& settings) {
+  auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
+  std::string type = typed ? typed->GetType() : "TRACE";
+  if (!type.empty()) type += ".";
+  Plugin plugin{file, uniqueName(type + instance), factory};
+  std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
+  if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
+  for (auto& info : infos) {
+    info.name = plugin.name + "." + info.name.str();
+    plugin.parameters.push_back({info, eslapi::defaultTextOf(info)});
+  }
+  plugins_.push_back(std::move(plugin));
+  applySettings(plugins_.back(), settings);
 }
 
 QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library,
@@ -127,10 +142,7 @@ QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library
   const auto getInterface = library.getSymbol<eslapi::KUInterface*()>("GetKUInterface");
   if (!getInterface && openSorelPlugin && library.getSymbol<void()>("sorelInitPlugin"))
     return openSorelPlugin(path);
-  if (!getInterface) {
-    throw std::runtime_error(
-        "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?");
-  }
+  if (!getInterface) throw std::runtime_error(kNoEntryPoint);
   eslapi::KUInterface* const entry = getInterface();
   if (!entry) throw std::runtime_error("Plugin's GetKUInterface method did return a 0 pointer.");
   if (auto* factory = eslapi::obtain<QTR::v0::PluginFactory>(entry)) return *factory;
@@ -192,9 +204,14 @@ void PluginManager::listValues(std::map<std::string, std::string>& values) const
 
 // ---- The run
 
+void PluginManager::leaveOut(std::string_view prefix) {
+  for (Plugin& plugin : plugins_) plugin.isLeftOut |= plugin.name.starts_with(prefix);
+}
+
 bool PluginManager::instantiate() {
   if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
-  for (Plugin& plugin : plugins_) attempt("loading", plugin.file, [&] { instantiate(plugin); });
+  for (Plugin& plugin : plugins_)
+    if (!plugin.isLeftOut) attempt("loading", plugin.file, [&] { instantiate(plugin); });
   return enter(PluginPhase::InitialPluginLoadingComplete) && enter(PluginPhase::PluginsConnectToPlugins);
 }
 

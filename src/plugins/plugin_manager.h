@@ -23,13 +23,16 @@ class PluginManager {
   ~PluginManager() { release(); }
   PluginManager(const PluginManager&) = delete;
 
+  /// The plug-ins that the program has in itself: "<<internal><NAME>>" names the factory beside NAME.
+  std::map<std::string, QTR::v0::PluginFactory*> builtIn;
   /// Gives the factory of a library that has a Sorel plug-in's entry point.
   std::function<QTR::v0::PluginFactory&(const std::string& path)> openSorelPlugin;
 
   /// Loads the plug-ins that QN_TRACE_PLUGINS and QN_PLUGINS name, separated by semicolons.
   void loadFromEnvironment();
   /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
-  /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded.
+  /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded; or it is a
+  /// built-in plug-in.
   void load(const std::string& request);
 
   /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value that
@@ -39,6 +42,8 @@ class PluginManager {
   void listParameters(std::vector<eslapi::KUMOParameterInfo_t>& infos) const;
   void listValues(std::map<std::string, std::string>& values) const;
 
+  /// Plug-ins whose names start like this are never made; their parameters stay.
+  void leaveOut(std::string_view prefix);
   /// Makes the plug-ins and lets them find each other, before there is a platform. False when one refuses.
   bool instantiate();
   /// The views that plug-ins offer to debuggers, by name.
@@ -61,12 +66,15 @@ class PluginManager {
     std::string name;  // "TYPE.instance", or the instance alone when there is no type
     QTR::v0::PluginFactory& factory;
     std::vector<Parameter> parameters = {};
+    bool isLeftOut = false;
     QTR::v0::PluginInstance* instance = nullptr;
   };
 
   using Settings = std::vector<std::pair<std::string, std::string>>;
 
   QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path) const;
+  void add(QTR::v0::PluginFactory& factory, const std::string& file, const std::string& instance,
+           const Settings& settings);
   std::string uniqueName(const std::string& name) const;
   void applySettings(Plugin& plugin, const Settings& settings);
   Parameter* findParameter(std::string_view name);

@@ -51,7 +51,20 @@ void DebugTargets::attach(const kt::KUMOMap& debugViews) {
                                  target.info.instanceName.c_str());
   }
   std::erase_if(targets_, [](const Target& target) { return !target.debugView; });
-  for (uint32_t id = 0; id < targets_.size(); ++id) targets_[id].info.id = id;
+  for (uint32_t id = 0; id < targets_.size(); ++id) {
+    Target& target = targets_[id];
+    target.info.id = id;
+    target.ownView = target.debugView;
+    if (makeFront) target.front = makeFront(target.info.instanceName.str(), *target.ownView);
+    if (target.front) target.debugView = target.front.get();
+  }
+}
+
+void DebugTargets::removeFronts() {
+  for (Target& target : targets_) {
+    target.debugView = target.ownView;
+    target.front.reset();
+  }
 }
 
 const DebugTargets::Target* DebugTargets::find(std::string_view instance) const {
@@ -61,8 +74,8 @@ const DebugTargets::Target* DebugTargets::find(std::string_view instance) const 
   return found == targets_.end() ? nullptr : &*found;
 }
 
-const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* debugView) const {
-  auto found = std::ranges::find(targets_, debugView, &Target::debugView);
+const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* ownView) const {
+  auto found = std::ranges::find(targets_, ownView, &Target::ownView);
   return found == targets_.end() ? nullptr : &*found;
 }
 
@@ -130,6 +143,13 @@ void DebugTargets::Release() {
   std::lock_guard lock(mutex_);
   callbacks_.clear();
   debuggers_ = 0;
+}
+
+eslapi::KUMOReturn_t DebugTargets::GetSimulationFactories(uint32_t, uint32_t,
+                                                          uint32_t* actualNumberOfFactories,
+                                                          eslapi::KUMOSimulationFactory** factories) {
+  return actualNumberOfFactories && factories ? eslapi::KUMO_STATUS_CmdNotSupported
+                                              : eslapi::KUMO_STATUS_IllegalArgument;
 }
 
 eslapi::KUMOReturn_t DebugTargets::GetSimulationInfos(uint32_t startIndex,

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
@@ -21,7 +22,9 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
  public:
   struct Target {
     eslapi::KUMOTargetInfo_t info;
-    eslapi::KUMO* debugView = nullptr;
+    eslapi::KUMO* debugView = nullptr;  // for everyone who looks at the target
+    eslapi::KUMO* ownView = nullptr;    // the component's own, the same unless there is a front
+    std::unique_ptr<eslapi::KUMO> front = nullptr;
   };
 
   DebugTargets(std::string simulationName, std::function<void()> shutdown)
@@ -34,13 +37,20 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
   /// Enters something beside the platform that debuggers can look at.
   void add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView);
+  /// Makes what stands before a target's debug view, sees every call to it and passes them on, as a log does.
+  /// Null for nothing. It must be set before attach().
+  std::function<std::unique_ptr<eslapi::KUMO>(const std::string& instance, eslapi::KUMO& debugView)>
+      makeFront;
   /// The platform exists: drops the instances without a debug view and numbers the others.
   void attach(const kt::KUMOMap& debugViews);
+  /// Once nobody looks at the targets through what stands before them.
+  void removeFronts();
 
   std::span<const Target> all() const { return targets_; }
   /// By the full instance name, or the name without the platform's.
   const Target* find(std::string_view instance) const;
-  const Target* find(const eslapi::KUMO* debugView) const;
+  /// By the view that the component itself has.
+  const Target* find(const eslapi::KUMO* ownView) const;
   std::vector<const Target*> processors() const;
 
   bool hasDebuggers() const;
@@ -66,6 +76,9 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   eslapi::KUMO* GetTarget(uint32_t id) override;
 
   void Release() override;
+  eslapi::KUMOReturn_t GetSimulationFactories(uint32_t startIndex, uint32_t desiredNumberOfFactories,
+                                              uint32_t* actualNumberOfFactories,
+                                              eslapi::KUMOSimulationFactory** factories) override;
   eslapi::KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
                                           eslapi::KUMOSimulationInfo_t* simulationInfos,
                                           uint32_t* actualNumberOfSimulations) override;

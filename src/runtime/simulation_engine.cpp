@@ -70,6 +70,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   components_.registerComponent("kumoSimulation", &targets_.registry);
   components_.registerComponent("qtrRegistry", &traceInterfaces_);
   bindPorts();
+  enableLogging(false);
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
   plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
@@ -172,6 +173,11 @@ void SimulationEngine::connect() {
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
+  if (kumoServerWanted_) {
+    reportMissing("KUMO server");
+    requestShutdown();
+  }
+  plugins.leaveOut("REMOTE_CONNECTION.KUMOServer");
   if (!plugins.instantiate()) requestShutdown();
   if (debugEnabled_)
     for (const auto& [name, view] : plugins.debugViews()) targets_.add(name, "Plugin", *view);
@@ -192,6 +198,7 @@ void SimulationEngine::connect() {
 void SimulationEngine::init() {
   if (std::exchange(initialized_, true) || !platform_) return;
   trace("init()");
+  if (kumoLogWanted_) reportMissing("log of KUMO calls");
   const kt::KUMOMap debugViews = platform_->populateKumoMap();
   targets_.attach(debugViews);
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
@@ -298,6 +305,7 @@ void SimulationEngine::end() {
   if (platform_) platform_->terminate();
   announce(SimulationPhase::TerminateLeave);
   plugins.release();
+  targets_.removeFronts();
   exitCodes_.reset();
   std::cout << summary << std::flush;
 }
@@ -439,15 +447,13 @@ void SimulationEngine::loadData(const std::string& instance, const std::string& 
 }
 
 bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
-  if (kumoServer) reportMissing("KUMO server");
+  kumoServerWanted_ = !initialized_ && kumoServer;
   debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
   runSimulation_ = runSimulation;
   return debugEnabled_;
 }
 
-void SimulationEngine::enableLogging(bool on) {
-  if (on) reportMissing("log of KUMO calls");
-}
+void SimulationEngine::enableLogging(bool on) { kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG"); }
 
 void SimulationEngine::printPortNumber(bool on) {
   if (!on) return;

@@ -84,6 +84,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   /// Whether debuggers may come. The run then waits for them, unless `runSimulation` is set.
   bool enableDebug(bool kumoServer, bool runSimulation, bool debugOnly);
+  /// Whether all debug calls are logged. The environment can ask for that, too, with KT_ENABLE_KUMO_LOG.
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();
@@ -150,6 +151,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   ExportedVirtualSubsystem* platform_ = nullptr;
   bool debugEnabled_ = false;
   bool runSimulation_ = true;
+  bool kumoServerWanted_ = false;
+  bool kumoLogWanted_ = false;
   uint64_t lastCycle_ = 0;  // of a run with a cycle limit
 
   bool connected_ = false;

@@ -1,5 +1,7 @@
 #include "runtime/simulation_engine.h"
 
+#include "debug/sorel/component_adapter.h"
+#include "debug/sorel/global_instance.h"
 #include "framework/text.h"
 #include "trace/component_trace.h"
 
@@ -152,6 +154,45 @@ TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
   EXPECT_EQ(story.find("reset"), std::string::npos);
 }
 
+/// Stands before a view, hears of every call and passes it on, as a log does.
+struct Listener final : eslapi::KUMO {
+  Listener(eslapi::KUMO& listenedTo) : view(listenedTo) {}
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    auto* self = KUMO::ObtainInterface(name, minRevision, actualRevision);
+    return self ? self : view.ObtainInterface(name, minRevision, actualRevision);
+  }
+  Status KUMORegGetGroups(uint32_t start, uint32_t desired, uint32_t* actual,
+                          eslapi::KUMORegGroup_t* groups) override {
+    ++calls;
+    return view.KUMORegGetGroups(start, desired, actual, groups);
+  }
+  int calls = 0;
+  eslapi::KUMO& view;
+};
+
+TEST_F(Engine, LetsALogStandBeforeADebugView) {
+  engine().targets().makeFront = [](const std::string& instance,
+                                    eslapi::KUMO& view) -> std::unique_ptr<eslapi::KUMO> {
+    if (instance != "board.cpu0") return nullptr;
+    return std::make_unique<Listener>(view);
+  };
+  engine().connect();
+  engine().init();
+  const auto* target = engine().targets().find("cpu0");
+  EXPECT_EQ(engine().targets().find(target->ownView), target) << "components ask with their own view";
+  EXPECT_TRUE(eslapi::obtain<kt::ComponentTrace>(target->debugView));
+
+  sorel::SorelGlobalInstance global;
+  const kt::KTTraceManager traces({});
+  const sorel::KUMOSorelAdapterManager components(global, engine().targets(), traces, *scheduler);
+  sorel::SorelInstance client(&global, "client");
+  const auto cpu = client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                                    {{"instName", "component.cpu0"}});
+  client.call(cpu.instId, "instance_getProperties");
+  EXPECT_GT(static_cast<Listener&>(*target->front).calls, 0);
+}
+
 TEST_F(Engine, LetsDebuggersFindInstancesAndEndTheRun) {
   engine().connect();
   engine().init();
@@ -169,6 +210,7 @@ TEST_F(Engine, LetsDebuggersFindInstancesAndEndTheRun) {
   EXPECT_FALSE(simulation->GetTarget(3));
 
   auto* broker = eslapi::obtain<eslapi::KUMOBroker>(simulation);
+  EXPECT_EQ(broker->GetSimulationFactories(0, 1, &count, nullptr), eslapi::KUMO_STATUS_IllegalArgument);
   EXPECT_FALSE(broker->SelectSimulation(1, nullptr));
   EXPECT_EQ(broker->SelectSimulation(0, nullptr), simulation);
   broker->SelectSimulation(0, nullptr);

@@ -9,6 +9,7 @@
 namespace eslapi {
 
 class KUMO;
+class KUMOSimulationFactory;  // would make simulations on demand; nobody offers one
 
 /// Is told what concerns the simulation as a whole. It may add and remove itself while it is being told.
 class KUMOSimulationCallback : public KUInterface {
@@ -43,6 +44,9 @@ class KUMOBroker : public KUInterface {
   static constexpr const char* name = "eslapi.KUMOBroker2";
   static constexpr uint32_t revision = 0;
   virtual void Release() = 0;
+  virtual KUMOReturn_t GetSimulationFactories(uint32_t startIndex, uint32_t desiredNumberOfFactories,
+                                              uint32_t* actualNumberOfFactories,
+                                              KUMOSimulationFactory** factories) = 0;
   virtual KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
                                           KUMOSimulationInfo_t* simulationInfos,
                                           uint32_t* actualNumberOfSimulations) = 0;
