@@ -5,7 +5,7 @@
 #include <array>
 #include <optional>
 
-#include "operations.h"
+#include "decoded_code.h"
 
 namespace pexim {
 

@@ -71,6 +71,10 @@ enum class Stop : uint8_t {
 class Core {
  public:
   static constexpr uint32_t kMemorySize = 4 << 20;
+  /// By how many cycles a run can be longer than asked for.
+  static constexpr int kLongestBlock = 64;
+  /// No instruction and no reserved word stands at an odd address.
+  static constexpr uint32_t kNoAddress = 1;
 
   explicit Core(Surroundings& surroundings);
   ~Core();
@@ -78,8 +82,7 @@ class Core {
 
   void reset(uint32_t start);
 
-  /// Runs for `cycles` and to the end of the straight piece of code in which they end, one cycle an
-  /// instruction.
+  /// Runs for `cycles` and to the end of the straight piece of code in which they end.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -152,6 +155,7 @@ class Core {
   struct Context;
 
  private:
+  friend struct ControlRegister;
   friend struct Execute;
   friend struct SavedState;
 
@@ -177,7 +181,7 @@ class Core {
   uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 
-  // Instructions off the fast path. False: the instruction trapped or jumped, or a reset came; `pc` is where
+  // Rare instructions. False: the instruction trapped or jumped, or a reset came; `pc` is where
   // to go on.
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
@@ -213,7 +217,7 @@ class Core {
            mcounteren_ = 0;
   bool nonMaskable_ = false;
   bool sleeping_ = false;
-  uint32_t reservation_ = 1;  // the word of the last load-reserved; 1 is none
+  uint32_t reservation_ = kNoAddress;  // the word of the last load-reserved
   int repeatedTraps_ = 0;
   Trap lastTrap_{}, trapBefore_{};
 
@@ -232,7 +236,7 @@ class Core {
   bool wasReset_ = false;
 
   Hit lastHit_{};
-  uint32_t passBreakpointAt_ = 1;  // the instruction that run() stopped at and now has to run
+  uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that run() stopped at and now has to run
   std::set<uint32_t> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 
@@ -244,6 +248,7 @@ class Core {
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
   std::unordered_map<uint32_t, const Op*> blocks_;  // by address, which is odd for machine mode
+  static constexpr size_t kOpCapacity = 1 << 18;
   std::unique_ptr<Op[]> ops_;
   size_t opsUsed_ = 0;
   std::vector<CopyLoop> copyLoops_;

@@ -7,8 +7,9 @@
 #include <type_traits>
 #include <utility>
 
+#include "compute.h"
 #include "copy_loop.h"
-#include "operations.h"
+#include "decoded_code.h"
 
 namespace pexim {
 
@@ -25,79 +26,6 @@ constexpr auto unitOf() {
   if constexpr (o == lh) return int16_t{};
   if constexpr (o == lhu || o == sh) return uint16_t{};
   if constexpr (o == lw || o == sw) return uint32_t{};
-}
-
-template <Operation o>
-uint32_t compute(uint32_t a, uint32_t b) {
-  const auto signedA = static_cast<int32_t>(a), signedB = static_cast<int32_t>(b);
-  const bool overflows = a == 0x80000000 && signedB == -1;
-  switch (o) {
-    case addi:
-    case add:
-      return a + b;
-    case sub:
-      return a - b;
-    case slti:
-    case slt:
-      return signedA < signedB;
-    case sltiu:
-    case sltu:
-      return a < b;
-    case xori:
-    case xor_:
-      return a ^ b;
-    case ori:
-    case or_:
-      return a | b;
-    case andi:
-    case and_:
-      return a & b;
-    case slli:
-    case sll:
-      return a << (b & 31);
-    case srli:
-    case srl:
-      return a >> (b & 31);
-    case srai:
-    case sra:
-      return signedA >> (b & 31);
-    case mul:
-      return a * b;
-    case mulh:
-      return (int64_t{signedA} * signedB) >> 32;
-    case mulhsu:
-      return (int64_t{signedA} * int64_t{b}) >> 32;
-    case mulhu:
-      return (uint64_t{a} * b) >> 32;
-    case div:
-      return b == 0 ? ~0u : overflows ? a : signedA / signedB;
-    case divu:
-      return b == 0 ? ~0u : a / b;
-    case rem:
-      return b == 0 ? a : overflows ? 0 : signedA % signedB;
-    case remu:
-      return b == 0 ? a : a % b;
-    default:
-      return 0;
-  }
-}
-
-template <Operation o>
-bool compare(uint32_t a, uint32_t b) {
-  switch (o) {
-    case beq:
-      return a == b;
-    case bne:
-      return a != b;
-    case blt:
-      return static_cast<int32_t>(a) < static_cast<int32_t>(b);
-    case bge:
-      return static_cast<int32_t>(a) >= static_cast<int32_t>(b);
-    case bltu:
-      return a < b;
-    default:
-      return a >= b;
-  }
 }
 
 }  // namespace
@@ -151,7 +79,7 @@ struct Execute {
     if constexpr (o == lui) {
       core.x[op->rd] = result = op->immediate;
     } else if constexpr (isComputation(o)) {
-      core.x[op->rd] = result = compute<o>(first, isImmediate(o) ? op->immediate : core.x[op->rs2]);
+      core.x[op->rd] = result = compute(o, first, isImmediate(o) ? op->immediate : core.x[op->rs2]);
     } else {
       using Unit = decltype(unitOf<o>());
       const uint32_t address = first + op->immediate;
@@ -177,7 +105,7 @@ struct Execute {
                                           uint32_t result) {
     const uint32_t first = chained ? result : core.x[op->rs1];
     if constexpr (isBranch(o)) {
-      if (compare<o>(first, core.x[op->rs2])) return jump(core, op, remaining, context);
+      if (compare(o, first, core.x[op->rs2])) return jump(core, op, remaining, context);
     } else if constexpr (o == jal) {
       core.x[op->rd] = op->pc + op->length;
       return jump(core, op, remaining, context);

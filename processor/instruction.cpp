@@ -3,6 +3,8 @@
 #include <array>
 #include <cstdio>
 
+#include "control_registers.h"
+
 namespace pexim {
 namespace {
 
@@ -258,20 +260,6 @@ constexpr std::array kRegisterNames = {"zero", "ra", "sp", "gp", "tp",  "t0",  "
                                        "a1",   "a2", "a3", "a4", "a5",  "a6",  "a7", "s2", "s3", "s4", "s5",
                                        "s6",   "s7", "s8", "s9", "s10", "s11", "t3", "t4", "t5", "t6"};
 
-struct ControlRegisterName {
-  uint32_t number;
-  const char* name;
-};
-constexpr ControlRegisterName kControlRegisterNames[] = {
-    {0x300, "mstatus"},    {0x301, "misa"},     {0x304, "mie"},           {0x305, "mtvec"},
-    {0x306, "mcounteren"}, {0x310, "mstatush"}, {0x320, "mcountinhibit"}, {0x340, "mscratch"},
-    {0x341, "mepc"},       {0x342, "mcause"},   {0x343, "mtval"},         {0x344, "mip"},
-    {0xb00, "mcycle"},     {0xb02, "minstret"}, {0xb80, "mcycleh"},       {0xb82, "minstreth"},
-    {0xc00, "cycle"},      {0xc01, "time"},     {0xc02, "instret"},       {0xc80, "cycleh"},
-    {0xc81, "timeh"},      {0xc82, "instreth"}, {0xf11, "mvendorid"},     {0xf12, "marchid"},
-    {0xf13, "mimpid"},     {0xf14, "mhartid"},
-};
-
 }  // namespace
 
 Instruction decode(uint32_t word) {
@@ -353,11 +341,5 @@ std::string disassemble(uint32_t word, uint32_t pc) {
 }
 
 const char* registerName(int number) { return kRegisterNames.at(number); }
-
-const char* controlRegisterName(uint32_t number) {
-  for (const ControlRegisterName& row : kControlRegisterNames)
-    if (row.number == number) return row.name;
-  return nullptr;
-}
 
 }  // namespace pexim

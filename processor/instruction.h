@@ -40,7 +40,4 @@ std::string disassemble(uint32_t word, uint32_t pc);
 /// The name of a register in the calling convention, "zero" to "t6".
 const char* registerName(int number);
 
-/// The name of a control and status register, or null.
-const char* controlRegisterName(uint32_t number);
-
 }  // namespace pexim

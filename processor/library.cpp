@@ -4,9 +4,13 @@
 #include <cstring>
 
 #include "framework/version.h"
+#include "platform/processor_model.h"
 #include "processor.h"
 
 extern "C" {
+
+GetModelVersion getRQModelVersion;
+MakeProcessorFactory makeCpuFactory;
 
 void getRQModelVersion(int32_t* major, int32_t* minor, int32_t* build) {
   std::sscanf(kt::kProductVersion, "%d.%d.%d", major, minor, build);

@@ -19,7 +19,6 @@ using kt::v1_scheduler::ThreadProperty;
 namespace {
 
 constexpr uint64_t kNever = ~uint64_t{0};
-constexpr uint64_t kLongestBlock = 64;  // by which a run can be longer than asked for
 
 // Activity as the power controller understands it.
 constexpr uint32_t kRunning = 0x100;
@@ -239,7 +238,8 @@ void Processor::runQuantum() {
   const uint64_t budget =
       std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
   const uint64_t left = std::min(stopAtCycle_ - core.cycles(), stopAtInstruction_ - core.instructions());
-  const Stop stop = left <= kLongestBlock ? core.step() : core.run(std::min(budget, left - kLongestBlock));
+  const Stop stop =
+      left <= Core::kLongestBlock ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup) lockUp();
   if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();

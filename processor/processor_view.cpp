@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "control_registers.h"
 #include "framework/numbers.h"
 #include "instruction.h"
 #include "processor.h"
@@ -14,10 +15,6 @@ using namespace eslapi;
 namespace {
 
 constexpr uint64_t kMemorySpaceSize = uint64_t{1} << 32;
-
-// The control registers that debuggers see, by number.
-constexpr uint32_t kControlRegisters[] = {0x300, 0x304, 0x305, 0x340, 0x341, 0x342, 0x343,
-                                          0x344, 0x306, 0xb00, 0xb80, 0xb02, 0xb82, 0x301};
 
 /// Whether the value that an access moved fulfils a breakpoint's condition.
 bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
@@ -72,16 +69,20 @@ void ProcessorView::addRegisters() {
                .id = id++,
                .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }},
                .groups = "General"});
-  for (const uint32_t number : kControlRegisters)
-    AddRegister({.name = controlRegisterName(number),
+  for (const ControlRegister& row : ControlRegister::all()) {
+    if (!row.isShown()) continue;
+    AddRegister({.name = row.name,
                  .id = id++,
-                 .access = {[&core, number] {
+                 .access = {[&core, number = row.number] {
                               uint32_t value = 0;
                               core.readControlRegister(number, value);
                               return value;
                             },
-                            [&core, number](uint32_t value) { core.writeControlRegister(number, value); }},
+                            [&core, number = row.number](uint32_t value) {
+                              core.writeControlRegister(number, value);
+                            }},
                  .groups = "Control"});
+  }
 }
 
 void ProcessorView::addMemory() {

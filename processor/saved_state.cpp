@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "control_registers.h"
+
 namespace pexim {
 
 void SavedState::serialize(Core& core, cp::SerializationInterface& state, const cp::Files& files) {
@@ -16,14 +18,8 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     std::ranges::copy(registers, core.x.begin());
     state.field("pc", core.pc);
     state.field("privileged", core.privileged_);
-    state.field("mstatus", core.mstatus_);
-    state.field("mie", core.mie_);
-    state.field("mtvec", core.mtvec_);
-    state.field("mscratch", core.mscratch_);
-    state.field("mepc", core.mepc_);
-    state.field("mcause", core.mcause_);
-    state.field("mtval", core.mtval_);
-    state.field("mcounteren", core.mcounteren_);
+    for (const ControlRegister& row : ControlRegister::all())
+      if (row.value) state.field(row.name, core.*row.value);
     state.field("nmi", core.nonMaskable_);
     state.field("sleeping", core.sleeping_);
     state.field("reservation", core.reservation_);

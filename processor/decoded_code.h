@@ -12,7 +12,7 @@ struct Core::Context {
     uintptr_t read, write;  // the page's host address less its target address, or 0
   };
   struct JumpTarget {
-    uint32_t pc;  // odd if there is none
+    uint32_t pc;  // or kNoAddress
     const Op* op;
   };
   static constexpr uint32_t kPageBits = 12, kPageSize = 1 << kPageBits;

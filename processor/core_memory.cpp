@@ -1,0 +1,134 @@
+// How the core reaches memory: its own, what lies on the bus, and its interrupt controllers.
+
+#include <algorithm>
+#include <cstring>
+
+#include "decoded_code.h"
+
+namespace pexim {
+
+std::byte* Core::localMemory(uint32_t address, uint32_t size) {
+  const uint32_t offset = address & 0x0fffffff;
+  if (address >= 0x40000000 || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
+  return (address < 0x20000000 ? codeMemory_ : dataMemory_).data() + offset;
+}
+
+void Core::invalidate(uint32_t first, uint32_t last) {
+  first >>= Context::kPageBits;
+  last >>= Context::kPageBits;
+  for (auto page = openPages_.lower_bound(first); page != openPages_.end() && *page <= last;) {
+    for (auto& one : contexts_) one->pages[*page] = {};
+    page = openPages_.erase(page);
+  }
+  const auto code = codePages_.lower_bound(first);
+  if (code != codePages_.end() && *code <= last) codeIsStale_ = leave_ = true;
+}
+
+/// Lets later accesses to the page of `access` use its host memory directly.
+void Core::openPage(const Access& access, const Window& window) {
+  const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
+  if (!window.host || window.first > first || window.last < last) return;
+  for (const Watchpoint& watchpoint : watchpoints_)
+    if (watchpoint.first <= last && watchpoint.last >= first) return;
+  const uintptr_t host = reinterpret_cast<uintptr_t>(window.host) - window.first;
+  Context::Page& page = context_->pages[first >> Context::kPageBits];
+  if (window.readable) page.read = host;
+  if (window.writable) page.write = host;
+  openPages_.insert(first >> Context::kPageBits);
+}
+
+Outcome Core::transfer(Access& access) {
+  if (std::byte* memory = localMemory(access.address, access.size)) {
+    if (access.kind == Access::Kind::Write)
+      std::memcpy(memory, &access.data, access.size);
+    else
+      std::memcpy(&access.data, memory, access.size);
+    if (access.kind != Access::Kind::Fetch) {
+      const uint32_t first = access.address & ~(kMemorySize - 1);
+      openPage(access, {first, first + kMemorySize - 1, localMemory(first, kMemorySize), true, true});
+    }
+    return Outcome::Done;
+  }
+  if (accessInterrupts(access)) return Outcome::Done;
+
+  wasReset_ = false;
+  const Outcome outcome = surroundings_.transfer(access);
+  if (wasReset_) return Outcome::Abandoned;
+  if (outcome == Outcome::Done && access.kind != Access::Kind::Fetch)
+    openPage(access, surroundings_.window(access));
+  return outcome;
+}
+
+bool Core::accessInterrupts(Access& access) {
+  if (access.address - LocalInterruptor::kBase < LocalInterruptor::kSize) {
+    const uint32_t offset = access.address - LocalInterruptor::kBase;
+    uint64_t now = time();
+    if (access.kind == Access::Kind::Write) {
+      local_.write(offset, access.data, now);
+      timeOffset_ = now - cycles();
+      leave_ = true;
+    } else {
+      access.data = local_.read(offset, now);
+    }
+    return true;
+  }
+  if (access.address - InterruptController::kBase < InterruptController::kSize) {
+    const uint32_t offset = access.address - InterruptController::kBase;
+    if (access.kind == Access::Kind::Write)
+      controller_.write(offset, access.data);
+    else
+      access.data = controller_.read(offset);
+    leave_ = true;
+    return true;
+  }
+  return false;
+}
+
+bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
+  if (address - LocalInterruptor::kBase < LocalInterruptor::kSize)
+    value = local_.read(address - LocalInterruptor::kBase, time());
+  else if (address - InterruptController::kBase < InterruptController::kSize)
+    value = controller_.peek(address - InterruptController::kBase);
+  else
+    return false;
+  return true;
+}
+
+bool Core::transferOrTrap(Access& access, Cause onFault) {
+  const Outcome outcome = transfer(access);
+  if (outcome == Outcome::Fault) trap(onFault, access.address);
+  if (outcome != Outcome::Done) return false;
+  checkWatchpoints(access);
+  return true;
+}
+
+bool Core::readMemory(uint32_t address, std::span<std::byte> to) {
+  if (const std::byte* memory = localMemory(address, to.size())) {
+    std::copy_n(memory, to.size(), to.begin());
+    return true;
+  }
+  for (std::byte& byte : to) {
+    Access access{.address = address++, .size = 1, .privileged = context_->dataPrivileged};
+    if (transfer(access) != Outcome::Done) return false;
+    byte = static_cast<std::byte>(access.data);
+  }
+  return true;
+}
+
+bool Core::writeMemory(uint32_t address, std::span<const std::byte> from) {
+  if (std::byte* memory = localMemory(address, from.size())) {
+    std::copy(from.begin(), from.end(), memory);
+    return true;
+  }
+  for (const std::byte byte : from) {
+    Access access{.address = address++,
+                  .size = 1,
+                  .kind = Access::Kind::Write,
+                  .privileged = context_->dataPrivileged,
+                  .data = std::to_integer<uint32_t>(byte)};
+    if (transfer(access) != Outcome::Done) return false;
+  }
+  return true;
+}
+
+}  // namespace pexim

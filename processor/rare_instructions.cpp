@@ -1,0 +1,146 @@
+// What the fast path in execute.cpp leaves to functions of the core: accesses that need more than a host
+// pointer, atomic instructions, and those of the system.
+
+#include <utility>
+
+#include "compute.h"
+#include "control_registers.h"
+#include "decoded_code.h"
+
+namespace pexim {
+namespace {
+
+// The semihosting convention: an ebreak between these two.
+constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
+
+}  // namespace
+
+bool Core::loadOrStore(const Op& op) {
+  const bool write = isStore(op.operation);
+  Access access{.address = x[op.rs1] + op.immediate, .privileged = context_->dataPrivileged};
+  if (write) access.kind = Access::Kind::Write, access.data = x[op.rs2];
+  access.size = sizeOf(op.operation);
+  if (access.address % access.size) {
+    trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
+    return false;
+  }
+  if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
+  if (!write) x[op.rd] = extend(op.operation, access.data);
+  return true;
+}
+
+bool Core::atomic(const Op& op) {
+  Access access{.address = x[op.rs1], .privileged = context_->dataPrivileged, .exclusive = true};
+  const uint32_t operand = x[op.rs2];
+  const bool loads = op.operation == Operation::lr_w;
+  if (access.address % 4) {
+    trap(loads ? Cause::MisalignedLoad : Cause::MisalignedStore, access.address);
+    return false;
+  }
+
+  if (op.operation == Operation::sc_w) {
+    const bool reserved = std::exchange(reservation_, kNoAddress) == access.address;
+    access.kind = Access::Kind::Write;
+    access.data = operand;
+    const Outcome outcome = reserved ? transfer(access) : Outcome::ExclusiveFailed;
+    if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
+    if (outcome == Outcome::Fault || outcome == Outcome::Abandoned) return false;
+    if (outcome == Outcome::Done) checkWatchpoints(access);
+    x[op.rd] = outcome != Outcome::Done;
+    return true;
+  }
+
+  if (!transferOrTrap(access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
+  const uint32_t old = access.data;
+  if (loads) {
+    reservation_ = access.address;
+    x[op.rd] = old;
+    return true;
+  }
+  access.data = compute(op.operation, old, operand);
+  access.kind = Access::Kind::Write;
+  if (!transferOrTrap(access, Cause::StoreFault))
+    return false;  // a lost reservation: the instruction runs again
+  x[op.rd] = old;
+  return true;
+}
+
+bool Core::illegal() {
+  uint32_t instruction = 0;
+  bool lasting = true;
+  fetch(pc, instruction, lasting);
+  trap(Cause::IllegalInstruction, instruction);
+  return false;
+}
+
+bool Core::system(const Op& op) {
+  if (breakpoints_.contains(pc) && pc != passBreakpointAt_) {
+    stopAtBreakpoint();
+    ++remaining_;  // nothing ran
+    return false;
+  }
+  switch (op.operation) {
+    case Operation::fence:
+      return true;
+    case Operation::fence_i:
+      codeIsStale_ = leave_ = true;
+      return true;
+    case Operation::ecall:
+      trap(privileged_ ? Cause::MachineCall : Cause::UserCall, 0);
+      return false;
+    case Operation::ebreak:
+      return breakpointInstruction(op);
+    case Operation::wfi:
+      if (!privileged_ && (mstatus_ & TW)) return illegal();
+      sleeping_ = leave_ = true;
+      return true;
+    case Operation::mret:
+      if (!privileged_) return illegal();
+      privileged_ = mstatus_ & MPP;
+      mstatus_ = (mstatus_ & ~(MIE | MPP | (privileged_ ? 0 : MPRV))) | (mstatus_ & MPIE ? MIE : 0) | MPIE;
+      pc = mepc_;
+      if (pc != lastTrap_.pc) lastTrap_.pc = kNoAddress;
+      chooseContext();
+      return false;
+    case Operation::illegal:
+      return illegal();
+    default:
+      return accessControlRegister(op);
+  }
+}
+
+bool Core::breakpointInstruction(const Op& op) {
+  uint32_t before = 0, after = 0;
+  bool lasting = true;
+  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == kBeforeCall &&
+      fetch(pc + 4, after, lasting) && after == kAfterCall) {
+    wasReset_ = false;
+    surroundings_.semihostingCall();
+    return !wasReset_;
+  }
+  trap(Cause::Breakpoint, pc);
+  return false;
+}
+
+bool Core::accessControlRegister(const Op& op) {
+  const uint32_t number = op.immediate;
+  const bool immediate = op.operation >= Operation::csrrwi;
+  const uint32_t operand = immediate ? op.rs1 : x[op.rs1];
+  const bool always = op.operation == Operation::csrrw || op.operation == Operation::csrrwi;
+  const bool writes = always || op.rs1 != 0;
+
+  uint32_t old = 0;
+  const bool allowed = privileged_ || (number >> 8 & 3) == 0;
+  const bool countersAllowed = privileged_ || (number & 0x1f) > 2 || (mcounteren_ >> (number & 0x1f) & 1);
+  if (!allowed || !countersAllowed || !readControlRegister(number, old)) return illegal();
+  if (writes) {
+    uint32_t value = operand;
+    if (op.operation == Operation::csrrs || op.operation == Operation::csrrsi) value = old | operand;
+    if (op.operation == Operation::csrrc || op.operation == Operation::csrrci) value = old & ~operand;
+    if (!writeControlRegister(number, value)) return illegal();
+  }
+  x[op.rd] = old;
+  return true;
+}
+
+}  // namespace pexim
