@@ -1,8 +1,13 @@
 #include "peripherals/uart/serial_script.h"
 
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+
 #include <algorithm>
-#include <fstream>
+#include <cerrno>
 #include <string_view>
+#include <utility>
 
 #include "framework/text.h"
 
@@ -18,16 +23,52 @@ std::string_view withoutLeadingBlanks(std::string_view text) {
 }  // namespace
 
 bool SerialScript::open(const std::string& path, std::string escapeSequence) {
+  if (isActive() && !canStartAgain_) return true;
   close();
+  kt::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat kind;
+  if (!file || fstat(file.get(), &kind) != 0 || S_ISDIR(kind.st_mode)) return false;
   escapeSequence_ = std::move(escapeSequence);
-  std::ifstream file(path, std::ios::binary);
+  canStartAgain_ = S_ISREG(kind.st_mode);
+  file_ = std::move(file);
+  return true;
+}
+
+/// Whether the next character, or the next line if that may be a command, isn't there yet.
+bool SerialScript::needsMore() const {
+  if (!file_) return false;
+  const std::string_view line = std::string_view(text_).substr(next_, kLongestCommandLine);
+  if (line.empty()) return true;
+  if (!atLineStart_ || line.size() == kLongestCommandLine || line.find_first_of("\r\n") != line.npos)
+    return false;
+  return line.starts_with(escapeSequence_) || escapeSequence_.starts_with(line);
+}
+
+/// Takes what the file has now, or its end; false when it has nothing.
+bool SerialScript::readMore() {
+  pollfd state{.fd = file_.get(), .events = POLLIN, .revents = 0};
+  if (::poll(&state, 1, 0) <= 0) return false;
   char block[65536];
-  while (file.read(block, sizeof block) || file.gcount() > 0) text_.append(block, file.gcount());
-  return file.eof();
+  const ssize_t count = ::read(file_.get(), block, sizeof block);
+  if (count < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+  text_.erase(0, std::exchange(next_, 0));
+  if (count > 0) {
+    text_.append(block, count);
+  } else {
+    file_.reset();
+  }
+  return true;
 }
 
 std::optional<uint8_t> SerialScript::read() {
-  if (awaitsPrompt_ || (atLineStart_ && takeCommand()) || next_ == text_.size()) return {};
+  if (awaitsPrompt_) return {};
+  while (true) {
+    if (skipsBlanks_) next_ = std::min(text_.find_first_not_of(kt::kWhiteSpace, next_), text_.size());
+    if (!needsMore()) break;
+    if (!readMore()) return {};
+  }
+  skipsBlanks_ = false;
+  if ((atLineStart_ && takeCommand()) || next_ == text_.size()) return {};
   const char character = text_[next_++];
   atLineStart_ = character == '\n';
   return static_cast<uint8_t>(character);
@@ -50,6 +91,7 @@ bool SerialScript::takeCommand() {
   prompt_ = line;
   promptWatch_.restart();
   awaitsPrompt_ = true;
-  next_ = std::min(text_.find_first_not_of(kt::kWhiteSpace, end), text_.size());
+  skipsBlanks_ = true;
+  next_ = end;
   return true;
 }

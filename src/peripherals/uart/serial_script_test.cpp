@@ -1,9 +1,11 @@
 #include "peripherals/uart/serial_script.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdio>
 #include <fstream>
+#include <utility>
 
 namespace {
 
@@ -50,6 +52,37 @@ TEST(SerialScript, typesTheFileAndWaitsForPrompts) {
       {"##WaitForPrompt " + longPrompt + "\nx", "[" + longPrompt + "]x", {longPrompt}},
   };
   for (const auto& c : cases) EXPECT_EQ(dialogue(c.script, c.outputs, c.escapeSequence), c.expected);
+}
+
+TEST(SerialScript, typesWhatComesThroughAPipe) {
+  const std::string path = testing::TempDir() + "serial_script_pipe" + std::to_string(getpid());
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  SerialScript typist;
+  ASSERT_TRUE(typist.open(path, "##"));
+  std::string typed;
+  auto type = [&] {
+    while (auto character = typist.read()) typed += static_cast<char>(*character);
+    return std::exchange(typed, "");
+  };
+  EXPECT_EQ(type(), "");
+  EXPECT_TRUE(typist.isActive()) << "somebody may still open it";
+  std::ofstream writer(path);
+  auto send = [&](const char* text) { writer << text << std::flush; };
+  send("a#\n#");
+  EXPECT_EQ(type(), "a#\n") << "a command may begin here";
+  send("#WaitForPro");
+  EXPECT_EQ(type(), "");
+  send("mpt $\n");
+  EXPECT_EQ(type(), "");
+  typist.watch('$');
+  EXPECT_EQ(type(), "");
+  send("\n  b");
+  EXPECT_TRUE(typist.open(path, "##")) << "after a reset it goes on";
+  EXPECT_EQ(type(), "b");
+  writer.close();
+  EXPECT_EQ(type(), "");
+  EXPECT_FALSE(typist.isActive());
+  std::remove(path.c_str());
 }
 
 TEST(SerialScript, saysWhenThereIsNoFile) {

@@ -198,9 +198,8 @@ void TALAX_UART::receive() {
 }
 
 uint16_t TALAX_UART::nextInput() {
-  if (!script_.isActive()) return serial_out.dataReceive();
-  const std::optional<uint8_t> character = script_.read();
-  return character ? *character : kNoCharacter;
+  if (const std::optional<uint8_t> character = script_.read()) return *character;
+  return script_.isActive() ? kNoCharacter : serial_out.dataReceive();
 }
 
 // ---- Host files
