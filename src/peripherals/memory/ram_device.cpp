@@ -34,7 +34,7 @@ void RAMDevice::onBuilt() {
 
 void RAMDevice::onInit() {
   memory_.setFillPattern(fill1, fill2);
-  memory_.setAccess(0, size, tq::accessType::ReadWrite, tq::accessMode::Memory);
+  memory_.setAccess(0, end_, tq::accessType::ReadWrite, tq::accessMode::Memory);
   if (enable_atomic_ops) {
     tq::slave_config_t config{.atomicsServed = true};
     memory_.configure(&config);
@@ -42,8 +42,10 @@ void RAMDevice::onInit() {
 }
 
 std::unique_ptr<kt::KUMOBase> RAMDevice::makeDebugView() {
+  end_ = size ? size : ~uint64_t{0};  // 0 is all that there are
   auto view = WroughtComponent::makeDebugView();
-  kt::DebugMemoryBlock contents{.name = "ram_contents", .description = "ram_contents", .size = size};
+  kt::DebugMemoryBlock contents{
+      .name = "ram_contents", .description = "ram_contents", .size = end_, .unitSizes = {1, 2, 4, 8}};
   contents.read = [this](uint64_t address, uint8_t* data, size_t count, uint32_t, bool) {
     return forEachPiece(
         memory_.getReadStorage, address, count,
@@ -55,7 +57,7 @@ std::unique_ptr<kt::KUMOBase> RAMDevice::makeDebugView() {
         [data](uint8_t* host, size_t at, size_t length) { std::memcpy(host, data + at, length); });
   };
   view->AddMemorySpace(
-      {.name = "ram_contents", .description = "ram_contents", .maxAddress = size - 1, .blocks = {contents}});
+      {.name = "ram_contents", .description = "ram_contents", .maxAddress = end_ - 1, .blocks = {contents}});
   return view;
 }
 
@@ -74,11 +76,11 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
     uint32_t length = 0;
     if (output) {
       base = regions[i].first;
-      length = static_cast<uint32_t>(std::min(regions[i].end, size) - base);
+      length = static_cast<uint32_t>(std::min(regions[i].end, end_) - base);
     }
     state.field("base", base);
     state.field("size", length);
-    if (base > size || length > size - base)
+    if (base > end_ || length > end_ - base)
       throw cp::Error("The checkpoint's memory is larger than this one");
     if (output) {
       forEachPiece(memory_.getReadStorage, base, length, [&](const uint8_t* host, size_t, size_t count) {
@@ -98,10 +100,10 @@ template <class Storage, class Copy>
 size_t RAMDevice::forEachPiece(Storage& storage, uint64_t address, size_t count, Copy copy) {
   size_t done = 0;
   while (done < count) {
-    const uint64_t offset = (address + done) % size;
+    const uint64_t offset = (address + done) % end_;
     uint64_t end = 0;
     auto* host = storage(offset, &end);
-    const uint64_t length = std::min<uint64_t>(std::min(end, size) - offset, count - done);
+    const uint64_t length = std::min<uint64_t>(std::min(end, end_) - offset, count - done);
     if (!host || end <= offset) break;
     copy(host, done, length);
     done += length;

@@ -24,7 +24,8 @@ class RAMDevice final : public kt::WroughtComponent {
   template <class Storage, class Copy>
   size_t forEachPiece(Storage& storage, uint64_t address, size_t count, Copy copy);
 
-  uint64_t size = 0;
+  uint64_t size = 0;  // which a debugger can change, unlike the memory
+  uint64_t end_ = 0;  // of the addresses, which wrap there
   uint32_t fill1 = 0;
   uint32_t fill2 = 0;
   bool enable_atomic_ops = false;
