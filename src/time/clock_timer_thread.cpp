@@ -39,6 +39,12 @@ void ClockTimerThread::onBuilt() {
   timer_control.remaining.addBinding([this] { return static_cast<uint32_t>(timer_.remaining()); });
 }
 
+std::optional<uint64_t> ClockTimerThread::getThreadProperty(v1_scheduler::ThreadProperty property) const {
+  // Whoever listens to the owner's accesses runs on this stack, too.
+  if (property == v1_scheduler::ThreadProperty::StackSize) return 2 << 20;
+  return {};
+}
+
 void ClockTimerThread::expire() {
   isDue_ = true;
   due_->notify();

@@ -19,6 +19,7 @@ class ClockTimerThread final : public ComponentWithSchedulerAccess, private v1_s
   void onBuilt() override;
   void onInit() override { thread_->start(); }
   void threadProc() override;
+  std::optional<uint64_t> getThreadProperty(v1_scheduler::ThreadProperty property) const override;
   void expire();
 
   ClockSignal clk_in;

@@ -230,9 +230,10 @@ DmaChannel* QD903_DMAC::mostUrgent() {
   return found == channels_.end() ? nullptr : &*found;
 }
 
+/// The work is done on the timer's thread, even when it begins at once: an access may have to wait for
+/// software, and software mustn't wait for the access.
 void QD903_DMAC::start() {
-  if (!isOn() || running_ || timer_.isSet() || !mostUrgent()) return;
-  if (const uint32_t ticks = activateDelay_ ? activateDelay_ : run()) timer_.set(ticks);
+  if (isOn() && !running_ && !timer_.isSet() && mostUrgent()) timer_.set(activateDelay_);
 }
 
 uint32_t QD903_DMAC::run() {

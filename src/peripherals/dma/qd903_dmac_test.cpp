@@ -117,6 +117,8 @@ TEST(QD903_DMAC, InterruptsAsItsMasksSay) {
       any(dma.port<kt::Signal>("dmac.intr"));
   const uint32_t control = 4 | widths(kWords, kWords) | kBothCount | kInterrupt;
   dma.begin(2, 0x1000, 0x2000, control, 0);
+  EXPECT_EQ(dma.reg(0x14), 0u) << "software goes on first";
+  dma.advance(0);
   EXPECT_EQ(dma.reg(0x14), 4u);
   EXPECT_EQ(any.changes, "");
   dma.reg(0x150, kEndEnable);

@@ -57,6 +57,7 @@ void MemoryProtectionController::onReset(int) {
   captured_ = {};
   clearTable();
   forgetRoutes();
+  gatingDisabled_.notify();  // what waited goes on
 }
 
 uint32_t MemoryProtectionController::remap(tq::RemapRequest& request) {
