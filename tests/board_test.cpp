@@ -1,7 +1,10 @@
 // The whole board without its processor: a test masters the processor's buses and watches its lines.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "bus/masters/transaction_generator.h"
+#include "framework/text.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
 #include "peripherals/display/two_wire_master.h"
@@ -242,6 +245,95 @@ TEST_F(BoardTest, ASoftwareResetRestartsTheBoardOnceAndTellsItsCause) {
   uint32_t syndrome = 0;
   EXPECT_TRUE(main.generator->read32(kSystemControl + 0x100, syndrome));
   EXPECT_EQ(syndrome, 1u | 1u << 5);
+}
+
+TEST_F(BoardTest, AColdResetStartsTheProcessorWhereItsRegisterSays) {
+  std::vector<std::string> heard;
+  port<kt::Value>("cpu0.initsvtor").setValue.addBinding([&heard](uint32_t address) {
+    heard.push_back(kt::formatText("%x", address));
+  });
+  port<Signal>("cpu0.poreset").setValue.addBinding([&heard](Signal::State state) {
+    if (state == Signal::State::Set) heard.push_back("reset");
+  });
+  Master main(*this, "zep_kalu2_board.tqbus");
+  const auto letAWatchdogBite = [&] {
+    main.generator->write32(0x58040008, 100);
+    main.generator->write32(0x58040000, 1);
+    simulation.scheduler.advanceSeconds(10e-6);
+    return std::exchange(heard, {});
+  };
+  EXPECT_EQ(letAWatchdogBite(), std::vector<std::string>{"reset"}) << "the user may have chosen the place";
+  main.generator->write32(0x58021110, 0x10200000);
+  EXPECT_EQ(letAWatchdogBite(), (std::vector<std::string>{"10200000", "10000000", "reset"}));
+}
+
+TEST_F(BoardTest, AShortTimerNeedsNoHurry) {
+  Master main(*this, "zep_kalu2_board.tqbus");
+  main.generator->write32(0x58000028, 100);  // a microsecond, which passes before the timer is on
+  simulation.scheduler.advanceSeconds(10e-6);
+  main.generator->write32(0x5800002C, 1);
+  uint32_t control = 0;
+  main.generator->read32(0x5800002C, control);
+  EXPECT_EQ(control, 5u);
+}
+
+TEST_F(BoardTest, AResetSilencesEveryInterrupt) {
+  struct Write {
+    uint32_t address, value;
+  };
+  const std::vector<Write> devices[] = {
+      {{0x50200008, 0x3F}, {0x50200000, 'a'}, {0x50200000, 'b'}},  // UARTs: sent, and sent too much
+      {{0x50201008, 0x3F}, {0x50201000, 'a'}, {0x50201000, 'b'}},
+      {{0x50202008, 0x3F}, {0x50202000, 'a'}, {0x50202000, 'b'}},
+      {{0x50100030, 1}, {0x50100020, 1}},  // GPIO: a low level
+      {{0x50103030, 1}, {0x50103020, 1}},
+      {{0x50206014, 0xF}},  // serial port of the display: there is room
+      {{0x50110030, 1},
+       {0x5011010C, 1u << 31},
+       {0x50110110, 0x8001},
+       {0x50110120, 0x70000000},  // DMA
+       {0x5011012C, 1},
+       {0x50110130, 0x4001}},
+      {{0x58000020, 1}, {0x5800002C, 1}},  // timers on the system counter
+      {{0x58001020, 1}, {0x5800102C, 1}},
+      {{0x58002020, 1}, {0x5800202C, 1}},
+      {{0x58003020, 1}, {0x5800302C, 1}},
+      {{0x5802F008, 1}, {0x5802F000, 9}},    // slow timer
+      {{0x48040008, 100}, {0x48040000, 1}},  // watchdogs
+      {{0x5802E000, 1}, {0x5802E008, 1}},
+      {{0x58022000, 15}},  // power units: no such mode
+      {{0x58023000, 15}},
+      {{0x58027000, 15}},
+      {{0x58028000, 15}},
+      {{0x50083028, 1}, {0x50083034, 1}},  // a protection controller's test
+  };
+  std::set<std::string> active;
+  auto watch = [this, &active](const std::string& line) {
+    port<Signal>("cpu0." + line).setValue.addBinding([&active, line](Signal::State state) {
+      if (state == Signal::State::Set)
+        active.insert(line);
+      else
+        active.erase(line);
+    });
+  };
+  for (int i = 0; i < 128; ++i) watch("irq[" + std::to_string(i) + "]");
+  watch("nmi");
+
+  Master main(*this, "zep_kalu2_board.tqbus");
+  std::set<std::string> raised;
+  for (const auto& writes : devices) {
+    for (const auto& [address, value] : writes) {
+      EXPECT_TRUE(main.generator->write32(address, value)) << std::hex << address;
+    }
+    simulation.scheduler.advanceSeconds(100e-6);
+    const size_t before = raised.size();
+    raised.insert(active.begin(), active.end());
+    EXPECT_GT(raised.size(), before) << std::hex << writes[0].address;
+  }
+  EXPECT_TRUE(main.generator->write32(0x58021108, 1u << 9));
+  EXPECT_EQ(active, std::set<std::string>());
+  simulation.scheduler.advanceSeconds(1e-3);
+  EXPECT_EQ(active, std::set<std::string>());
 }
 
 struct WindowTest : TestDisplay, BoardTest {

@@ -6,7 +6,7 @@
 
 #define REGISTER(address) (*(volatile uint32_t*)(address))
 
-// UART0 to UART4 and their registers.
+// UART0 to UART2 and their registers.
 #define UART(n) (0x50200000u + 0x1000u * (n))
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
 #define UART_STATE(uart) \

@@ -263,6 +263,7 @@ void PPUv1::composeIdentification() {
 
 void PPUv1::onReset(int) {
   for (const Row& row : kRows) words_[row.offset / 4] = row.reset;
+  irq.drive(false);
   composeIdentification();
   powerIsDynamic_ = default_pwr_dyn_en;
   operatingIsDynamic_ = default_op_dyn_en;
@@ -355,8 +356,7 @@ void PPUv1::evaluatePolicy() {
     return;
   }
   if (request(target)) {
-    setModes(PWSR, target);
-    if (locksAt(target.power)) lock();
+    enter(target);
     raiseAccepted(now, target);
     transition_.fire(Transition::Accept);
     if (!waitsToDescend_ && !powerIsDynamic_ && at(PWPR) & kPowerDynamic) {
@@ -399,15 +399,23 @@ bool PPUv1::request(Modes target) {
   return devpactive.prequest(word) == kt::PChannel::presp_t::Accept;
 }
 
+void PPUv1::enter(Modes target) {
+  const uint32_t before = modes(PWSR).power;
+  setModes(PWSR, target);
+  if (locksAt(target.power)) lock();
+  if (target.power == before) return;
+  if (target.power == Off) powerdown.drive(true);
+  if (target.power == On) powerdown.drive(false);
+}
+
 /// The device's activity has changed where it may decide.
 void PPUv1::follow(Modes target) {
   const uint32_t before = modes(PWSR).power;
   transition_.fire(Transition::Start);
   if (request(target)) {
-    setModes(PWSR, target);
+    enter(target);
     raiseAdditional(DynamicAccepted);
     raiseWhenAtPolicy(target.power);
-    if (locksAt(target.power)) lock();
     transition_.fire(Transition::Accept);
   } else {
     raiseAdditional(DynamicDenied);
@@ -502,8 +510,6 @@ void PPUv1::raiseAccepted(Modes before, Modes now) {
   const Modes policy = modes(PWPR);
   const bool powerChanged = before.power != now.power, operatingChanged = before.operating != now.operating;
   const bool power = !powerIsDynamic_ && powerChanged, operating = !operatingIsDynamic_ && operatingChanged;
-  if (powerChanged && now.power == Off) powerdown.drive(true);
-  if (powerChanged && now.power == On) powerdown.drive(false);
   const bool powerDone = power && now.power == policy.power;
   const bool operatingDone = operating && now.operating == policy.operating;
   if (powerDone || operatingDone) raise(PolicyDone);

@@ -60,6 +60,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t dynamicPowerTarget();
   uint32_t dynamicOperatingTarget();
   bool request(Modes target);
+  void enter(Modes target);
   void follow(Modes target);
   void lock();
   bool locksAt(uint32_t powerMode) const { return lockEnabled_ && powerMode <= MemoryOffEmulated; }

@@ -74,8 +74,10 @@ TEST(PowerPolicyUnit, FollowsTheDevicesActivityAndWakeRequests) {
   PolicyBench unit({{"dynamic_off", "1"}, {"dynamic_on", "1"}, {"full_ret", "2"}});
   unit.write(kEdges, 1 << 2 * kOn);
   unit.write(kPolicy, kDynamic);
+  EXPECT_TRUE(unit.down.isActive);
   unit.channel.pactive(kOnActive | 1 << 5);
   EXPECT_EQ(unit.read(kStatus), kDynamic | kOn);
+  EXPECT_FALSE(unit.down.isActive);
   EXPECT_EQ(unit.read(kInterrupts), 1u << 16);
   unit.channel.pactive(1 << 5);
   EXPECT_EQ(unit.read(kStatus), kDynamic | 5);

@@ -26,6 +26,7 @@ constexpr struct {
     {14, "cpu2_lockup_reset_request"},        {15, "cpu3_lockup_reset_request"},
 };
 constexpr uint32_t kWarmRequests = 0x0FE0;  // all others reset from power-on
+constexpr uint32_t kVectorTable = 0x10000000;
 
 uint32_t withBit(uint32_t word, uint32_t bit, bool on) { return on ? word | bit : word & ~bit; }
 
@@ -108,6 +109,7 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
 }
 
 void KESTR3_SystemControl::onBuilt() {
+  vectorTables_.fill(kVectorTable);
   for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
     auto& input = static_cast<Signal&>(*lookupPort(std::string(kAuthentication[i]) + "_in"));
     input.setValue.addBinding([this, i](Signal::State state) {
@@ -131,7 +133,7 @@ void KESTR3_SystemControl::onReset(int level) {
     if (!std::exchange(coldRequested_, false)) syndrome_ = 1;
     mask_ = 0;
     retained_ = 0;
-    vectorTables_.fill(0x10000000);
+    resetVectorTables();
     requests_ = authenticationInputs_ = 0;
     cpuWait_ = cpu0wait | cpu1wait << 1 | cpu2wait << 2 | cpu3wait << 3;
   }
@@ -172,7 +174,10 @@ void KESTR3_SystemControl::evaluateResetRequests() {
     const bool cold = active & ~kWarmRequests, warm = active & kWarmRequests;
     if (cold != coldActive_) {
       coldActive_ = cold;
-      if (cold) coldRequested_ = true;
+      if (cold) {
+        coldRequested_ = true;
+        resetVectorTables();  // before the processors start there
+      }
       po_reset.drive(cold);
     } else if (warm != warmActive_) {
       warmActive_ = warm;
@@ -187,6 +192,13 @@ void KESTR3_SystemControl::setVectorTable(uint32_t cpu, uint32_t address) {
   if (!hasCpu(cpu)) return;
   vectorTables_[cpu] = address & ~0x3Fu;
   initsvtor[cpu].setValue(vectorTables_[cpu]);
+}
+
+/// Processors that software has moved go back. The others start where the user says.
+void KESTR3_SystemControl::resetVectorTables() {
+  for (uint32_t cpu = 0; cpu < kCpus; ++cpu) {
+    if (vectorTables_[cpu] != kVectorTable) setVectorTable(cpu, kVectorTable);
+  }
 }
 
 void KESTR3_SystemControl::writeCpuWait(uint32_t value) {

@@ -38,6 +38,7 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
 
   bool hasCpu(uint32_t cpu) const { return cpu < std::min(NUMCPU, kCpus); }
   void setVectorTable(uint32_t cpu, uint32_t address);
+  void resetVectorTables();
   void writeCpuWait(uint32_t value);
   uint32_t readPowerMatrix(uint32_t offset);
 

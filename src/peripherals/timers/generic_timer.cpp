@@ -218,6 +218,7 @@ void T::onInit() {
 
 void T::onReset(int) {
   frequency_ = 0;
+  for (uint32_t frame = 0; frame < kFrames; ++frame) setInterrupt(frame, false);
   frames_.fill({});
   secureFrames();
 }
@@ -251,6 +252,7 @@ void T::setInterrupt(uint32_t frame, bool on) {
 void T::setCompare(uint32_t frame, uint64_t value) {
   Frame& f = frames_[frame];
   (f.reloads ? f.nextCompare : f.compare) = value;
+  f.isSet = true;
   f.reached = false;
   setInterrupt(frame, false);
   cntvalueb.requestSignalUpdate(value);  // which may call back at once
@@ -261,6 +263,8 @@ void T::writeTimerControl(uint32_t frame, uint32_t value) {
   f.enabled = value & 1;
   f.masked = value >> 1 & 1;
   setInterrupt(frame, f.isActive() && (f.reached || f.interrupts));
+  // The counter may have passed the compare value since it was written, when nobody listened.
+  if (f.enabled && f.isSet) cntvalueb.requestSignalUpdate(f.due());
 }
 
 void T::writeReloadControl(uint32_t frame, uint32_t value) {
@@ -274,7 +278,7 @@ void T::counterReached() {
   const uint64_t now = cntvalueb.getCounterValue();
   for (uint32_t frame = 0; frame < num_timers; ++frame) {
     Frame& f = frames_[frame];
-    if (!f.enabled || f.interrupts || now < (f.reloads ? f.nextCompare : f.compare)) continue;
+    if (!f.enabled || f.interrupts || now < f.due()) continue;
     f.reached = true;
     if (!f.masked) setInterrupt(frame, true);
   }

@@ -30,10 +30,12 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
 
   struct Frame {
     bool isActive() const { return enabled && !masked; }
+    uint64_t due() const { return reloads ? nextCompare : compare; }
 
     uint32_t access = 0;            // what the control page permits
     uint32_t restrictedAccess = 0;  // what the second page shows
     uint64_t compare = 0;
+    bool isSet = false;  // software has written a compare value
     bool enabled = false;
     bool masked = false;
     bool reached = false;
