@@ -19,6 +19,8 @@ using kt::v1_scheduler::ThreadProperty;
 namespace {
 
 constexpr uint64_t kNever = ~uint64_t{0};
+constexpr double kLongestPause =
+    0.005;  // seconds that a program can take to finish a line before it is shown
 
 // Activity as the power controller understands it.
 constexpr uint32_t kRunning = 0x100;
@@ -114,6 +116,7 @@ Processor::~Processor() { setClock(nullptr); }
 
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
+  console_ = std::make_unique<Console>(view().callbacks);
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
@@ -163,7 +166,10 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
 
 void Processor::onReset(int) { restart(); }
 
-void Processor::onDisconnect() { setClock(nullptr); }
+void Processor::onDisconnect() {
+  console_->flush();
+  setClock(nullptr);
+}
 
 // Programs.
 
@@ -188,19 +194,14 @@ void Processor::loadProgram(const std::string& file) {
 }
 
 void Processor::write(Stream stream, std::string_view text) {
-  uint32_t written = text.size();
-  view().callbacks.appliOutput(stream, text.size(), &written, text.data());
-}
-
-size_t Processor::read(std::span<char> buffer) {
-  uint32_t count = 0;
-  view().callbacks.appliInput(Input, buffer.size(), &count, buffer.data());
-  return std::min<size_t>(count, buffer.size());
+  if (!console_->holdsText()) flushAt_ = core.cycles() + static_cast<uint64_t>(frequency_ * kLongestPause);
+  console_->write(stream, text);
 }
 
 void Processor::exit(uint32_t code, const std::string& reason) {
   ended_ = quits_ = true;
   core.stop();
+  console_->flush();
   exitCode_.fire(static_cast<int32_t>(code), "exit", reason);
 }
 
@@ -208,7 +209,10 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 
 void Processor::threadProc() {
   while (true) {
-    if (pauseRequested_) scheduler_.stopAcknowledge(*this);
+    if (pauseRequested_) {
+      console_->flush();
+      scheduler_.stopAcknowledge(*this);
+    }
     catchUp();
     if (canRun())
       runQuantum();
@@ -222,6 +226,7 @@ bool Processor::canRun() const {
 }
 
 void Processor::sleep() {
+  console_->flush();
   if (core.asleep()) {
     constexpr uint64_t forGood = uint64_t{1} << 40;
     const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle_ - core.cycles());
@@ -243,6 +248,7 @@ void Processor::runQuantum() {
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup) lockUp();
   if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
+  if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
   if (std::exchange(quits_, false)) quit();  // when simulated time has come as far as the program

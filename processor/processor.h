@@ -6,6 +6,7 @@
 #include <string>
 
 #include "bus_access.h"
+#include "console.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"
 
@@ -26,6 +27,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   Core core{*this};
   BusAccess bus;
+
+  Console& console() { return *console_; }
 
   void loadApplicationFile(const std::string& file) override;
   /// Reads a program into memory; the core starts there until the next reset. Throws with the reason if it
@@ -83,7 +86,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Window window(const Access& access) override { return bus.window(access); }
   void semihostingCall() override { semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
-  size_t read(std::span<char> buffer) override;
+  size_t read(std::span<char> buffer) override { return console_->read(buffer); }
   void exit(uint32_t code, const std::string& reason) override;
 
   tq::Bus idau;
@@ -101,6 +104,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   kt::EventSource<int32_t, std::string_view, std::string_view> exitCode_;
   Semihosting semihosting_{core, *this};
+  std::unique_ptr<Console> console_;
+  uint64_t flushAt_ = 0;  // the cycle at which an unfinished line goes out
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;

@@ -79,4 +79,10 @@ TEST(Programs, GoOnFromACheckpoint) {
   EXPECT_EQ(second.exitCode, 0);
 }
 
+TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {
+  const Outcome echo = run("processor/programs/O2/console.elf <<'END' 2>&1\none\n\n\xff END\nEND\nexit $? #");
+  EXPECT_NE(echo.output.find(std::string("> one\n\n\xff END\na\0b", 16)), std::string::npos) << echo.output;
+  EXPECT_EQ(echo.exitCode, 0);
+}
+
 }  // namespace

@@ -11,6 +11,7 @@ extern char __data_start[], __data_source[], __data_size[], __bss_start[], __bss
 extern char __tls_base[];
 void __libc_init_array(void);
 void _set_tls(void* tls);
+uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(void);
 
 /// The processor starts here. Interrupts are off.
@@ -39,4 +40,11 @@ __attribute__((used)) static void start(void) {
 __attribute__((weak, interrupt, aligned(4))) void trap(void) {
   printf("Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc), READ_CSR(mtval));
   _Exit(1);
+}
+
+/// Reads a character of the standard input. The C library's own function takes the end of the input for one.
+int sys_semihost_getc(FILE* file) {
+  (void)file;
+  const int character = (int)sys_semihost(7, 0);  // "read a character"
+  return character < 0 ? _FDEV_EOF : character;
 }

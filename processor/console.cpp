@@ -1,0 +1,68 @@
+#include "console.h"
+
+#include <algorithm>
+
+#include "framework/host_console.h"
+
+namespace pexim {
+namespace {
+
+constexpr size_t kLongestLine = 4096;
+constexpr uint32_t kUntouched = ~0u;  // a count that no debugger has set: none took part
+
+}  // namespace
+
+void Console::write(uint32_t stream, std::string_view text) {
+  if (stream != stream_) flush();
+  stream_ = stream;
+  text_ += text;
+  if (text_.size() > kLongestLine) return flush();
+  const size_t end = text.rfind('\n');
+  if (end == text.npos) return;
+  const std::string rest(text.substr(end + 1));
+  text_.resize(text_.size() - rest.size());
+  flush();
+  text_ = rest;
+}
+
+void Console::flush() {
+  if (!text_.empty()) handOut(std::exchange(text_, {}));
+}
+
+void Console::handOut(std::string_view text) {
+  if (output && output(stream_, text)) return;
+  auto& host = kt::HostConsole::instance();
+  if (debuggers_.anyFor(eslapi::KUMO_CB_AppliOutput)) {
+    if (!tellDebuggers(text)) host.write(text);
+    return;
+  }
+  // Those without a console of their own get texts, which a zero byte would end.
+  while (!text.empty()) {
+    const size_t zero = text.find('\0');
+    const std::string_view piece = text.substr(0, zero);
+    if (!piece.empty() && !tellDebuggers(piece)) host.write(piece);
+    text.remove_prefix(piece.size());
+    if (text.empty()) break;
+    host.write(text.substr(0, 1));
+    text.remove_prefix(1);
+  }
+}
+
+/// False if nobody took it.
+bool Console::tellDebuggers(std::string_view text) {
+  uint32_t taken = kUntouched;
+  debuggers_.appliOutput(stream_, text.size(), &taken, text.data());
+  return taken != kUntouched;
+}
+
+size_t Console::read(std::span<char> buffer) {
+  flush();
+  if (input)
+    if (const auto count = input(buffer)) return std::min(*count, buffer.size());
+  uint32_t count = kUntouched;
+  debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
+  return count == kUntouched ? kt::HostConsole::instance().read(buffer)
+                             : std::min<size_t>(count, buffer.size());
+}
+
+}  // namespace pexim

@@ -1,0 +1,44 @@
+// The console of the program on the board.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "components/view/kumo_base.h"
+
+namespace pexim {
+
+/// Gathers what the program prints, which comes character by character, into lines. At its other end may
+/// stand a client's service, debuggers, and always the simulator's own standard input and output: each of
+/// them is asked only when those before it have left the matter to it.
+class Console {
+ public:
+  explicit Console(kt::KUMOBase::CallbackObj& debuggers) : debuggers_(debuggers) {}
+
+  /// The service of a client. `output` answers whether it took the text, `input` how many characters there
+  /// are, 0 at the end; nothing leaves it to the next.
+  std::function<bool(uint32_t stream, std::string_view text)> output;
+  std::function<std::optional<size_t>(std::span<char> buffer)> input;
+
+  void write(uint32_t stream, std::string_view text);
+  /// Hands out what has no line end yet.
+  void flush();
+  bool holdsText() const { return !text_.empty(); }
+
+  /// Waits for input and returns how many characters came; 0 at its end.
+  size_t read(std::span<char> buffer);
+
+ private:
+  void handOut(std::string_view text);
+  bool tellDebuggers(std::string_view text);
+
+  kt::KUMOBase::CallbackObj& debuggers_;
+  std::string text_;
+  uint32_t stream_ = 0;  // that the text belongs to
+};
+
+}  // namespace pexim

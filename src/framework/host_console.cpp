@@ -1,0 +1,65 @@
+#include "framework/host_console.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdint>
+#include <cstdio>
+#include <thread>
+
+#include "framework/file_descriptor.h"
+#include "framework/tasks.h"
+
+namespace kt {
+namespace {
+
+/// The end of input counts as input.
+bool hasInput() {
+  pollfd input{STDIN_FILENO, POLLIN, 0};
+  return poll(&input, 1, 0) != 0;
+}
+
+}  // namespace
+
+HostConsole& HostConsole::instance() {
+  static HostConsole console;
+  return console;
+}
+
+void HostConsole::write(std::string_view bytes) {
+  std::fwrite(bytes.data(), 1, bytes.size(), stdout);
+  std::fflush(stdout);
+}
+
+size_t HostConsole::read(std::span<char> buffer) {
+  if (buffer.empty()) return 0;
+  if (!hasInput()) waitForInput();
+  while (hasInput()) {
+    const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
+    if (count >= 0) return static_cast<size_t>(count);
+    if (errno != EINTR && errno != EAGAIN) break;
+  }
+  return 0;
+}
+
+/// Another thread watches the input, so that this one can serve those who come meanwhile.
+void HostConsole::waitForInput() {
+  TaskQueue& tasks = TaskQueue::instance();
+  const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
+  std::atomic<bool> came = false;
+  std::jthread watcher([&] {
+    pollfd watched[] = {{STDIN_FILENO, POLLIN, 0}, {end.get(), POLLIN, 0}};
+    while (poll(watched, 2, -1) < 0 && errno == EINTR) {
+    }
+    came = true;
+    tasks.wake();
+  });
+  tasks.serveUntil([&] { return came.load(); });
+  const uint64_t one = 1;
+  if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
+}
+
+}  // namespace kt
