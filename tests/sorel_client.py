@@ -10,41 +10,61 @@ class Sorel:
 
     def __init__(self, port=7100):
         self.stream = socket.create_connection(("localhost", port)).makefile("rwb")
-        self.send(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
+        self.stream.write(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
+        self.stream.flush()
         while self.stream.readline() != b"\r\n":
             pass
         self.own_id, self.calls, self.events = 0, 0, []
+        self.functions = {}  # by name: what others can call here, while call() or event() waits
         me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
         self.own_id = me["instId"]
         self.ids = {i["instName"]: i["instId"] for i in self.call(0, "instanceRegistry_getList")}
 
-    def send(self, data):
-        self.stream.write(data)
+    def send(self, **message):
+        text = json.dumps({"jsonrpc": "2.0", **message}).encode()
+        self.stream.write(b"SorelJson:%d:%s\n" % (len(text), text))
         self.stream.flush()
 
     def receive(self):
-        self.stream.read(len("SorelJson:"))
-        length = int(b"".join(iter(lambda: self.stream.read(1), b":")))
-        return json.loads(self.stream.read(length + 1))
+        """The next answer, or nothing after a message of another kind."""
+        line = self.stream.readline()
+        if not line:
+            raise ConnectionError("The simulation has ended.")
+        message = json.loads(line.split(b":", 2)[2])
+        return self.serve(message) if "method" in message else message
+
+    def serve(self, request):
+        name, arguments, answer = request["method"], request["params"], {"result": None}
+        arguments.pop("instId", None)  # that is this client
+        if name in self.functions:
+            try:
+                answer = {"result": self.functions[name](**arguments)}
+            except Exception as error:
+                answer = {"error": {"code": 0xEF00, "message": repr(error)}}
+        elif name.startswith("ec_"):
+            self.events.append(arguments)
+        else:
+            answer = {"error": {"code": 0xE110, "message": f"This client has no function {name}."}}
+        if "id" in request:
+            self.send(id=request["id"], **answer)
 
     def call(self, instance, function, **arguments):
         """The function's result. Events that come first are kept."""
         self.calls += 1
+        own_call = self.own_id << 32 | self.calls
         target = self.ids[instance] if isinstance(instance, str) else instance
-        request = {"jsonrpc": "2.0", "id": self.own_id << 32 | self.calls, "method": function,
-                   "params": {"instId": target, **arguments}}
-        text = json.dumps(request).encode()
-        self.send(b"SorelJson:%d:%s\n" % (len(text), text))
-        while (answer := self.receive()).get("id") != request["id"]:
-            if "method" in answer:
-                self.events.append(answer["params"])
+        self.send(id=own_call, method=function, params={"instId": target, **arguments})
+        while (answer := self.receive()) is None or answer["id"] != own_call:
+            pass
         if "error" in answer:
             raise RuntimeError(f"{function}: {answer['error']}")
         return answer["result"]
 
     def event(self):
         """The next event, when it comes."""
-        return self.events.pop(0) if self.events else self.receive()["params"]
+        while not self.events:
+            self.receive()
+        return self.events.pop(0)
 
 
 if __name__ == "__main__":

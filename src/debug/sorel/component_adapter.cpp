@@ -61,7 +61,14 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
 KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
                                                  KUMOSimulation& simulation, const kt::KTTraceManager& traces,
                                                  const Scheduler& scheduler) {
+  constexpr std::string_view kPrefix = "component";
   std::set<std::string> known;
+  // A plug-in that already speaks for a component goes on doing so.
+  for (const auto& [instId, name] :
+       SorelInstance(&connection, "framework.KUMOSorelAdapterManager")
+           .call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", kPrefix}})) {
+    known.insert(name.substr(std::min(name.size(), kPrefix.size() + 1)));
+  }
   const auto make = [&](const std::string& path) -> SorelInstance& {
     known.insert(path);
     return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));

@@ -106,6 +106,15 @@ TEST_F(ComponentAdapter, GivesEachComponentOneInstance) {
   EXPECT_NE(call("instance_getProperties").find(R"("componentName":"Device")"), std::string::npos);
 }
 
+TEST_F(ComponentAdapter, LeavesAComponentToThePluginThatSpeaksForIt) {
+  SorelGlobalInstance others;
+  SorelInstance plugin(&others, "component.top.dev");
+  const KUMOSorelAdapterManager rest(others, platform, traces, scheduler);
+  EXPECT_EQ(
+      plugin.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", "component"}}).size(),
+      1u);
+}
+
 TEST_F(ComponentAdapter, ReadsAndWritesRegistersAndParameters) {
   EXPECT_EQ(call("resource_read", {{"rscIds", Words{0, 1, 2, 3, 4}}}),
             R"({"data":[7,4294967294,1,2,3,18446744073709551615],"strings":["a text that needs two"]})");

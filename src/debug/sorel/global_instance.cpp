@@ -18,6 +18,7 @@ namespace {
 
 constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the id 1
+constexpr std::chrono::seconds kPatience{1};  // with instances that are asked for what few of them have
 
 [[noreturn]] void fail(int32_t code, std::string message) {
   throw SorelErrorException(code, std::move(message));
@@ -293,13 +294,14 @@ SorelValue SorelGlobalInstance::loadPlugin(const SorelIncomingRequest& request) 
 }
 
 SorelValueMap SorelGlobalInstance::getStateAll() {
-  std::vector<uint64_t> sets[2];
-  for (const InstanceInfo& info : listInstances([](auto&) { return true; })) {
-    try {
-      const auto state = instance_->call<SorelValueMap>(info.instId, "perInstanceExecution_getState");
-      sets[state.at("enable").toBool()].push_back(info.instId);
-    } catch (const std::exception&) {  // most instances have no such state
-    }
+  std::map<uint64_t, Members> calls;
+  for (const InstanceInfo& info : listInstances([](auto&) { return true; })) calls[info.instId];
+  Words sets[2];
+  for (const auto& [instId, state] : instance_->callAll("perInstanceExecution_getState", calls, kPatience)) {
+    if (state.type() != SorelValue::Type::Object) continue;
+    bool enable = false;
+    if (SorelU64JsonReader(state.words()).openObject().getOptional("enable", enable))
+      sets[enable].push_back(instId);
   }
   return {{"enabledSet", sets[true]}, {"disabledSet", sets[false]}};
 }
@@ -310,13 +312,12 @@ void SorelGlobalInstance::setStateAll(const SorelIncomingRequest& request) {
   if (!std::ranges::all_of(chosen, [this](uint64_t instId) { return isRegistered(instId); })) {
     fail(E_unknown_instance_id, "Found an unknown instance id in instanceSet");
   }
+  std::map<uint64_t, Members> calls;
   for (const InstanceInfo& info : listInstances([](auto&) { return true; })) {
     const bool isChosen = std::ranges::find(chosen, info.instId) != chosen.end();
-    try {
-      instance_->call(info.instId, "perInstanceExecution_setState", {{"enable", isChosen == enable}});
-    } catch (const SorelErrorException&) {
-    }
+    calls[info.instId] = {{"enable", isChosen == enable}};
   }
+  instance_->callAll("perInstanceExecution_setState", calls, kPatience);
 }
 
 // --- Message log ---

@@ -34,6 +34,9 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   uint64_t registerChannel(std::shared_ptr<SorelInterface> channel, std::string pluginPath);
   void unregisterChannel(uint64_t channelId) override;
   InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) override;
+  uint64_t channelOf(uint64_t instId) const override {
+    return instId < instances_.size() ? instances_[instId].channelId : kNone;
+  }
   bool whenRemoved(uint64_t instId, std::function<void()> tell) override;
 
  private:
@@ -60,9 +63,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   SorelValueMap getStateAll();
   void setStateAll(const SorelIncomingRequest& request);
 
-  bool isRegistered(uint64_t instId) const {
-    return instId < instances_.size() && instances_[instId].channelId != kNone;
-  }
+  bool isRegistered(uint64_t instId) const { return channelOf(instId) != kNone; }
   uint64_t simulationTime();
   void fireRegistryChanged(const char* event, uint64_t instId, const std::string& name);
   std::string instanceName(uint64_t instId) const;

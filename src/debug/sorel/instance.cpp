@@ -1,5 +1,6 @@
 #include "debug/sorel/instance.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <mutex>
 #include <utility>
@@ -212,17 +213,54 @@ void SorelInstance::notify(uint64_t instId, std::string_view function, const Mem
   send(makeRequest(function, instId, args, true));
 }
 
-Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, const Members& args) {
-  const uint64_t id = info_.instId << 32 | ++callCount_;
-  struct Pending {  // a late answer must not find a call that has been given up
-    std::map<uint64_t, Words>& all;
-    std::map<uint64_t, Words>::iterator call;
-    ~Pending() { all.erase(call); }
-  } pending{pending_, pending_.try_emplace(id).first};
-  Words& response = pending.call->second;
+/// A call that waits for its answer. A late answer finds it gone.
+class SorelInstance::Call {
+ public:
+  Call(SorelInstance& caller, uint64_t instId, std::string_view function, const Members& args)
+      : Call(caller) {
+    if (!caller.connection_) throw SorelErrorException(E_not_connected, "This instance is not connected.");
+    caller.send(makeRequest(function, instId, args, false, id_));
+  }
+  Call(const Call&) = delete;
+  ~Call() { caller_.pending_.erase(id_); }
 
-  if (!connection_) throw SorelErrorException(E_not_connected, "This instance is not connected.");
-  send(makeRequest(function, instId, args, false, id));
+  Words& response() const { return caller_.pending_.at(id_); }
+
+ private:
+  explicit Call(SorelInstance& caller)
+      : caller_(caller), id_(caller.info_.instId << 32 | ++caller.callCount_) {
+    caller.pending_[id_];
+  }
+
+  SorelInstance& caller_;
+  const uint64_t id_;
+};
+
+std::map<uint64_t, SorelValue> SorelInstance::callAll(std::string_view function,
+                                                      const std::map<uint64_t, Members>& calls,
+                                                      std::chrono::milliseconds patience) {
+  std::map<uint64_t, Call> running;
+  for (const auto& [instId, args] : calls) {
+    try {
+      running.try_emplace(instId, *this, instId, function, args);
+    } catch (const SorelErrorException&) {  // it doesn't even take the message
+    }
+  }
+  const auto isAnswered = [](const auto& call) { return !call.second.response().empty(); };
+  kt::TaskQueue::instance().serveUntil([&] { return std::ranges::all_of(running, isAnswered); },
+                                       std::chrono::steady_clock::now() + patience);
+  std::map<uint64_t, SorelValue> results;
+  for (const auto& [instId, call] : running) {
+    if (call.response().empty()) continue;
+    const Message answer(call.response());
+    if (answer.errorCode == E_ok) results[instId] = SorelU64JsonReader(answer.result).readValue();
+  }
+  return results;
+}
+
+Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, const Members& args) {
+  const Call call(*this, instId, function, args);
+  Words& response = call.response();
   if (response.empty()) kt::TaskQueue::instance().serveUntil([&] { return !response.empty(); });
   if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
   const Message answer(response);

@@ -12,6 +12,7 @@
 
 #include <unistd.h>
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -70,6 +71,8 @@ class SorelConnectionInterface : public SorelInterface {
   virtual void unregisterChannel(uint64_t channelId) = 0;
   /// With `uniquify` a name that is taken gets a number; else it is an error.
   virtual InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) = 0;
+  /// The channel behind which an instance lives; kNone when there is no such instance.
+  virtual uint64_t channelOf(uint64_t instId) const = 0;
   /// Calls back once when the instance leaves. False when there is no such instance.
   virtual bool whenRemoved(uint64_t instId, std::function<void()> tell) = 0;
 };
@@ -165,6 +168,10 @@ class SorelInstance : public SorelInterface {
     const Words response = callAndWait(instId, function, args);
     return SorelU64JsonReader(Message(response).result).read<Result>();
   }
+  /// Calls a function of several instances at a time, each with arguments of its own. Gives the results of
+  /// those that answer in time and without an error.
+  std::map<uint64_t, SorelValue> callAll(std::string_view function, const std::map<uint64_t, Members>& calls,
+                                         std::chrono::milliseconds patience);
   /// Calls a function and doesn't wait; there is no answer.
   void notify(uint64_t instId, std::string_view function, const Members& args = {});
   void respond(uint64_t requestId, const SorelValue& result);
@@ -193,6 +200,7 @@ class SorelInstance : public SorelInterface {
   void offerOwnFunctions();
   void handleRequest(const Message& message, WordSpan words);
   void send(WordSpan message) const;
+  class Call;
   Words callAndWait(uint64_t instId, std::string_view function, const Members& args);
   FunctionInfo functionInfo(std::string_view name) const;
   void refuseUnknownArguments(const SorelIncomingRequest& request) const;

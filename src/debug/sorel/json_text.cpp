@@ -1,13 +1,47 @@
 #include "debug/sorel/json_text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include "framework/text.h"
 
 namespace sorel {
 
 namespace {
+
+// --- UTF-8 ---
+
+void appendUtf8(std::string& text, uint32_t code) {
+  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a pair
+  if (code < 0x80) {
+    text += static_cast<char>(code);
+    return;
+  }
+  const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+  text += static_cast<char>(0xFF00 >> (more + 1) | code >> 6 * more);
+  for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
+}
+
+/// The length of the character that the text begins with, or 0 if that isn't valid UTF-8.
+size_t utf8Length(std::string_view text) {
+  const auto first = static_cast<uint8_t>(text[0]);
+  const size_t length = first < 0x80   ? 1
+                        : first < 0xC2 ? 0
+                        : first < 0xE0 ? 2
+                        : first < 0xF0 ? 3
+                        : first < 0xF5 ? 4
+                                       : 0;
+  if (length > text.size()) return 0;
+  uint32_t code = first & 0xFF >> (length + 1);
+  for (const char c : text.substr(1, std::max<size_t>(length, 1) - 1)) {
+    if ((c & 0xC0) != 0x80) return 0;
+    code = code << 6 | (c & 0x3F);
+  }
+  const bool tooLong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
+  return tooLong || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000) ? 0 : length;
+}
 
 // --- Printing ---
 
@@ -371,6 +405,16 @@ class Parser {
     return text;
   }
 
+  /// The number behind the 'u' at the present place, which moves to the last digit.
+  uint32_t hexadecimal() {
+    if (end_ - at_ < 5) fail("syntax error in string: unexpected end of string in \\u espace");
+    uint32_t code = 0;
+    if (std::from_chars(at_ + 1, at_ + 5, code, 16).ptr != at_ + 5)
+      fail("syntax error in string: syntax error in \\u espace '" + std::string(at_ + 1, 4) + "'");
+    at_ += 4;
+    return code;
+  }
+
   void escape(std::string& text) {
     constexpr std::string_view kEscapes = "\"'/\\bfnrtv", kMeanings = "\"'/\\\b\f\n\r\t\v";
     char c = peek();
@@ -379,19 +423,16 @@ class Parser {
     } else if (c != 'u') {
       fail(std::string("syntax error in string: unknown escape sequence '\\") + c + "'");
     } else {
-      if (end_ - at_ < 5) fail("syntax error in string: unexpected end of string in \\u espace");
-      uint32_t code = 0;
-      if (std::from_chars(at_ + 1, at_ + 5, code, 16).ptr != at_ + 5) {
-        fail("syntax error in string: syntax error in \\u espace '" + std::string(at_ + 1, 4) + "'");
+      uint32_t code = hexadecimal();
+      if (code >= 0xD800 && code < 0xDC00 && std::string_view(at_ + 1, end_ - at_ - 1).starts_with("\\u")) {
+        const char* first = std::exchange(at_, at_ + 2);
+        const uint32_t second = hexadecimal();
+        if (second >= 0xDC00 && second < 0xE000)
+          code = 0x10000 + ((code - 0xD800) << 10 | (second - 0xDC00));
+        else
+          at_ = first;
       }
-      if (code < 0x80) {
-        text += static_cast<char>(code);
-      } else {
-        text += static_cast<char>(code < 0x800 ? 0xC0 | code >> 6 : 0xE0 | code >> 12);
-        if (code >= 0x800) text += static_cast<char>(0x80 | (code >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (code & 0x3F));
-      }
-      at_ += 4;
+      appendUtf8(text, code);
     }
     ++at_;
   }
@@ -470,14 +511,17 @@ std::string printJson(WordSpan words, JsonFormat format, bool* good) {
 std::string jsonQuote(std::string_view text) {
   constexpr std::string_view kSpecial = "\b\t\n\f\r\"\\", kEscapes = "btnfr\"\\";
   std::string quoted = "\"";
-  for (char c : text) {
-    if (size_t i = kSpecial.find(c); i != std::string_view::npos) {
+  while (!text.empty()) {
+    const char c = text[0];
+    const size_t length = utf8Length(text);
+    if (const size_t i = kSpecial.find(c); i != std::string_view::npos) {
       quoted += {'\\', kEscapes[i]};
-    } else if (c < 0x20) {  // also every byte from 0x80 up
+    } else if (length == 0 || (c >= 0 && c < 0x20)) {  // a stray byte or a control character
       quoted += kt::formatText("\\u%04x", static_cast<uint8_t>(c));
     } else {
-      quoted += c;
+      quoted += text.substr(0, length);
     }
+    text.remove_prefix(std::max<size_t>(length, 1));
   }
   return quoted + '"';
 }

@@ -85,6 +85,10 @@ TEST(JsonText, PrintsEveryFormat) {
   EXPECT_EQ(printJson(parseJson("[0.1,3.14159265,1e20,null,true]"), JsonFormat::Compact),
             "[0.1,3.14159265,1e+20,null,true]");
   EXPECT_EQ(jsonQuote("\"\\\n\v\xE2\x82"), R"("\"\\\n\u000b\u00e2\u0082")");
+  const std::string text = "\"Gr\u00f6\u00dfe \u20ac \U0001F600\"";
+  EXPECT_EQ(printJson(parseJson(text), JsonFormat::Compact), text);
+  EXPECT_EQ(parseJson(R"("Gr\u00f6\u00dfe \u20ac \ud83d\ude00")"), parseJson(text));
+  EXPECT_EQ(parseJson(R"("\ud83d\u20ac")"), parseJson("\"\uFFFD\u20ac\""));
   EXPECT_EQ(printJson(SorelValue(std::vector<double>{1 / 0.0}).words(), JsonFormat::Compact), "[null]");
 }
 

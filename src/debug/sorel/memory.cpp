@@ -42,7 +42,10 @@ MemoryAccess accessOf(const SorelIncomingRequest& request, const MemorySpaceInfo
   if (access.address % access.byteWidth != 0) fail(E_unaligned_access, "address must be naturally aligned");
   access.count = request.getArg<uint64_t>("count");
   if (access.count == 0) fail(E_data_size_error, "Count " + verb + " be non-zero");
-  if (access.count > kMaxMessageBytes / access.byteWidth) fail(E_data_size_error, "The access is too large");
+  constexpr uint64_t kErrorBytes = 2 * sizeof(uint64_t);  // that each element may add to the answer
+  if (access.byteWidth > kMaxMessageBytes ||
+      access.count > kMaxMessageBytes / (access.byteWidth + kErrorBytes))
+    fail(E_data_size_error, "The access is too large");
   access.attrib = attributesOf(request, space);
   return access;
 }

@@ -171,19 +171,20 @@ size_t MessageStream::takeClientHandshake(std::string_view& input) {
 
 // --- Messages ---
 
-bool MessageStream::receiveJson(std::string_view text) {
+std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
   skipping_ = false;
   try {
     Words words = parseJsonRpc(text);
     if (words[0] >> 60 == 0xE) {
+      const MessageKind kind = kindOf(words);
       onMessage(std::move(words));
-      return true;
+      return kind;
     }
     onComplaint("Ignoring malformatted message.");
   } catch (const SorelErrorException& error) {
     onComplaint("SorelJson: Error while parsing JSON:\n" + error.getMessage());
   }
-  return false;
+  return std::nullopt;
 }
 
 void MessageStream::receiveWords(std::string_view bytes) {
@@ -281,8 +282,11 @@ size_t MessageStream::takeHttp(std::string_view& input) {
     return 0;
   }
   if (input.size() < start + length) return start + length;
-  if (!receiveJson(input.substr(start, length)) && !isAnswer) {
+  const auto kind = receiveJson(input.substr(start, length));
+  if (!kind && !isAnswer) {
     onReply(httpAnswer("400 Bad Request", "The body is no JSON-RPC 2.0 message."));
+  } else if (!isAnswer && kind != MessageKind::Request) {  // nothing else will answer it
+    onReply("HTTP/1.1 204 No Content\r\n\r\n");
   }
   input.remove_prefix(start + length);
   return 0;

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -52,7 +53,8 @@ class MessageStream {
   size_t skipGarbage(std::string_view& input, std::initializer_list<std::string_view> starts);
   void refuse(std::string reply);
   void closeWebSocket(const char* reason);
-  bool receiveJson(std::string_view text);
+  /// Nothing when the text is no message.
+  std::optional<MessageKind> receiveJson(std::string_view text);
   void receiveWords(std::string_view bytes);
 
   State state_ = State::Handshake;

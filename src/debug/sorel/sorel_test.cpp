@@ -373,6 +373,13 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
     kt::SocketTestClient http(port);
     http.send(post("Origin: http://localhost:8000\r\n", kRegister));
     EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
+    kt::SocketTestClient anonymous(port);
+    anonymous.send(post("", R"({"jsonrpc":"2.0","method":"instance_ping"})"));
+    EXPECT_EQ(readHeader(anonymous), "HTTP/1.1 204 No Content\r\n\r\n");
+    const std::string pong = R"({"jsonrpc":"2.0","id":7,"result":"x"})";
+    anonymous.send(post("", R"({"jsonrpc":"2.0","id":7,"method":"instance_ping","params":{"payload":"x"}})"));
+    EXPECT_TRUE(readHeader(anonymous).starts_with("HTTP/1.1 200 OK\r\n"));
+    EXPECT_EQ(anonymous.receive(pong.size()), pong);
     kt::SocketTestClient page(port);
     page.send(post("Origin: http://localhost.example.com\r\n", kRegister));
     EXPECT_EQ(page.receiveAll().substr(0, 22), "HTTP/1.1 403 Forbidden");
@@ -417,6 +424,20 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   event.fire(0, kNone, {});
   remote.join();
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
+}
+
+TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
+  client.registerFunction("perInstanceExecution_getState", [](auto&) {
+    return SorelValue(Members{{"enable", true}});
+  });
+  std::optional<kt::SocketTestClient> raw;
+  serve([&] {
+    raw.emplace(port);
+    raw->send(kConnect + frame(kRegister));
+    readHeader(*raw);
+    readFrame(*raw);
+  });
+  EXPECT_EQ(text(client.call(0, "perInstanceExecution_getStateAll")), "{disabledSet:[], enabledSet:[2]}");
 }
 
 TEST_F(SorelServer, ConnectsToOtherServers) {

@@ -120,6 +120,9 @@ void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
       if (id != pendingRequestIds_.end()) pendingRequestIds_.erase(id);
     } else if (message.instId == 0 && message.method == "instanceRegistry_registerInstance") {
       return registerInstance(message);
+    } else if (message.kind == MessageKind::Request &&
+               router_.channelOf(callerOf(message.requestId)) != channelId_) {
+      return handleAnonymousRequest(words);
     }
     router_.sorelHandleMessage(words);
   } catch (const std::exception& error) {
@@ -139,6 +142,15 @@ void SorelRpcAdapterTcp::registerInstance(const Message& message) {
       makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
 }
 
+/// An answer finds its way by the caller's instance in the request's id. Simple clients have none.
+void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
+  if (anonymousId_ == kNone)
+    anonymousId_ = router_.registerInstance("client.anonymous", channelId_, true).instId;
+  const uint64_t id = anonymousId_ << 32 | ++anonymousCalls_;
+  peersIds_[id] = words[1];
+  router_.sorelHandleMessage(withRequestId(words, id));
+}
+
 void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   const Message message(words);
   if (message.kind == MessageKind::Request) {
@@ -150,7 +162,10 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
     pendingRequestIds_.push_back(message.requestId);
   }
   if (closed_) return;
-  connection_->send(stream.frame(words, sendIntegersAsObjects_));
+  if (const auto peersId = peersIds_.extract(message.kind == MessageKind::Response ? message.requestId : 0))
+    connection_->send(stream.frame(withRequestId(words, peersId.mapped()), sendIntegersAsObjects_));
+  else
+    connection_->send(stream.frame(words, sendIntegersAsObjects_));
   if (message.kind != MessageKind::Response) waitForPeer();
 }
 

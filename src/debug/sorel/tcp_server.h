@@ -40,6 +40,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   void serveInboxLater();
   void handleIncomingMessage(const Words& words);
   void registerInstance(const Message& message);
+  void handleAnonymousRequest(const Words& words);
   void connectionLost();
   void waitForPeer();
 
@@ -58,6 +59,9 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
+  uint64_t anonymousId_ = kNone;             // of the instance for requests that come from none
+  uint32_t anonymousCalls_ = 0;
+  std::map<uint64_t, uint64_t> peersIds_;  // of these requests, by ours
 };
 
 /// Listens for clients. Only this host can connect unless SOREL_ALLOW_REMOTE_CONNECTION is set.

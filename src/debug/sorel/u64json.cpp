@@ -541,4 +541,11 @@ Words retargetRequest(WordSpan request, uint64_t instId) {
   return copy;
 }
 
+Words withRequestId(WordSpan message, uint64_t requestId) {
+  Words copy(message.begin(), message.end());
+  copy[1] = requestId;
+  if (kindOf(copy) == MessageKind::Response) copy[2] = callerOf(requestId);
+  return copy;
+}
+
 }  // namespace sorel
