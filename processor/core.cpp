@@ -13,7 +13,6 @@ namespace pexim {
 namespace {
 
 constexpr int kTrapLimit = 100;  // traps of one instruction in a row that show that nothing else will come
-constexpr Core::Trap kNoTrap{0, Core::kNoAddress, 0};
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };
 
@@ -44,7 +43,7 @@ void Core::reset(uint32_t start) {
   controller_.reset();
   nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = hitBreakpoint_ = false;
   reservation_ = passBreakpointAt_ = kNoAddress;
-  lastTrap_ = kNoTrap;
+  lastTrap_.pc = kNoAddress;
   leave_ = wasReset_ = true;
   chooseContext();
 }
@@ -53,34 +52,27 @@ void Core::reset(uint32_t start) {
 
 Stop Core::run(int64_t budget) {
   runEnd_ = cycles() + budget;
-  if (passBreakpointAt_ == pc) {
-    const Stop stop = step();
-    if (stop != Stop::Budget) return stop;
-  }
   while (true) {
     if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
     const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
     const uint64_t toTimer = cyclesToTimer();
     const uint32_t at = pc;
-    if (const Op* block = findBlock(at)) {
+    if (const Op* block = at == passBreakpointAt_ ? nullptr : findBlock(at)) {
       enter(block, toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer)));
-    } else if (pc == at) {  // code that can't be kept
-      if (breakpoints_.contains(at))
-        stopAtBreakpoint();
-      else if (const Stop stop = step(); stop != Stop::Budget)
-        return stop;
+    } else if (pc == at) {  // a breakpoint to pass, or code that can't be kept
+      if (const Stop stop = step(); stop != Stop::Budget) return stop;
     }
   }
 }
 
 Stop Core::step() {
   if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
-  passBreakpointAt_ = pc;
+  const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
   Op single[2];
   bool lasting = true;
   if (decode(pc, 1, single, lasting)) enter(single, 1);
-  passBreakpointAt_ = kNoAddress;
+  if (passes) passBreakpointAt_ = kNoAddress;
   return reasonToStop();
 }
 
@@ -152,9 +144,9 @@ void Core::takeInterrupt() {
 }
 
 void Core::trap(Cause cause, uint32_t value) {
+  const Trap now{static_cast<uint32_t>(cause), pc, value};
   repeatedTraps_ = pc == lastTrap_.pc ? repeatedTraps_ + 1 : 0;
-  if (repeatedTraps_ == 0) trapBefore_ = lastTrap_;
-  lastTrap_ = {static_cast<uint32_t>(cause), pc, value};
+  if (repeatedTraps_ == 0) trapBefore_ = lastTrap_.pc == kNoAddress ? now : lastTrap_;
   if (repeatedTraps_ == kTrapLimit) {
     lockedUp_ = true;
     return;
@@ -163,6 +155,7 @@ void Core::trap(Cause cause, uint32_t value) {
 }
 
 void Core::enterHandler(uint32_t cause, uint32_t value) {
+  lastTrap_ = {cause, pc, value};
   mepc_ = pc;
   mcause_ = cause;
   mtval_ = value;
@@ -181,10 +174,12 @@ void Core::chooseContext() {
 
 // Breakpoints.
 
-void Core::stopAtBreakpoint() {
+bool Core::stopAtBreakpoint(const Op&) {
   lastHit_ = {Hit::Kind::Code, pc, 0, 0};
   passBreakpointAt_ = pc;
   hitBreakpoint_ = true;
+  ++remaining_;  // nothing ran
+  return false;
 }
 
 void Core::setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data) {

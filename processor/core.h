@@ -143,6 +143,7 @@ class Core {
   struct Trap {
     uint32_t cause, pc, value;
   };
+  bool isLockedUp() const { return lockedUp_; }
   /// After a lockup: the trap that led to the handler, and the one in which the handler ends again and again.
   const Trap& firstTrap() const { return trapBefore_; }
   const Trap& endlessTrap() const { return lastTrap_; }
@@ -189,6 +190,7 @@ class Core {
   bool accessControlRegister(const Op& op);
   bool illegal();
   bool breakpointInstruction(const Op& op);
+  bool stopAtBreakpoint(const Op& op);
 
   // Memory. Faults trap with the cause that the caller names.
   Outcome transfer(Access& access);
@@ -196,7 +198,6 @@ class Core {
   bool accessInterrupts(Access& access);
   void openPage(const Access& access, const Window& window);
   void checkWatchpoints(const Access& access);
-  void stopAtBreakpoint();
 
   // Decoded code.
   bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
@@ -219,7 +220,7 @@ class Core {
   bool sleeping_ = false;
   uint32_t reservation_ = kNoAddress;  // the word of the last load-reserved
   int repeatedTraps_ = 0;
-  Trap lastTrap_{}, trapBefore_{};
+  Trap lastTrap_{}, trapBefore_{};  // a pc of kNoAddress: the last handler has returned
 
   // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.
   uint64_t sliceEnd_ = 0, runEnd_ = 0;
@@ -236,7 +237,7 @@ class Core {
   bool wasReset_ = false;
 
   Hit lastHit_{};
-  uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that run() stopped at and now has to run
+  uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run
   std::set<uint32_t> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 

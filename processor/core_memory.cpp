@@ -20,8 +20,12 @@ void Core::invalidate(uint32_t first, uint32_t last) {
     for (auto& one : contexts_) one->pages[*page] = {};
     page = openPages_.erase(page);
   }
-  const auto code = codePages_.lower_bound(first);
-  if (code != codePages_.end() && *code <= last) codeIsStale_ = leave_ = true;
+  // Memory has two addresses, a secure and a non-secure one.
+  constexpr uint32_t otherAddress = 0x10000000 >> Context::kPageBits;
+  const auto isWithin = [&](uint32_t page) { return page >= first && page <= last; };
+  if (std::ranges::any_of(codePages_,
+                          [&](uint32_t page) { return isWithin(page) || isWithin(page ^ otherAddress); }))
+    codeIsStale_ = leave_ = true;
 }
 
 /// Lets later accesses to the page of `access` use its host memory directly.
@@ -96,7 +100,9 @@ bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
 
 bool Core::transferOrTrap(Access& access, Cause onFault) {
   const Outcome outcome = transfer(access);
-  if (outcome == Outcome::Fault) trap(onFault, access.address);
+  // Only a store can lose a reservation; an exclusive load fails where nobody keeps reservations.
+  if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
+    trap(onFault, access.address);
   if (outcome != Outcome::Done) return false;
   checkWatchpoints(access);
   return true;

@@ -236,5 +236,91 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   EXPECT_EQ(cause, 5u);
 }
 
+TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {
+  struct Row {
+    uint32_t instruction, cause;
+  };
+  for (const Row& row : {Row{0x100322af, 5}, Row{0x005322af, 7}}) {  // lr.w, amoadd.w
+    TestMachine machine;
+    const uint32_t code[] = {row.instruction};
+    machine.load(code);
+    machine.keepsReservations = false;
+    machine.core.x[6] = TestMachine::kOutside;
+    machine.core.step();
+    uint32_t cause = 0;
+    machine.core.readControlRegister(0x342, cause);
+    EXPECT_EQ(cause, row.cause);
+  }
+}
+
+TEST(Core, CountsOnFromWhatIsWritten) {
+  TestMachine machine;
+  const uint32_t code[] = {0xb0205073, 0xb0202573, 0xb02025f3,
+                           kEbreak};  // csrwi minstret, 0; csrr a0; csrr a1
+  machine.load(code);
+  for (int i = 0; i < 3; ++i) machine.core.step();
+  EXPECT_EQ(machine.core.x[10], 0u);
+  EXPECT_EQ(machine.core.x[11], 1u);
+}
+
+TEST(Core, LetsAHandlerRetryWithoutEnd) {
+  TestMachine machine;
+  const uint32_t code[] = {0x30200073, 0x00032283};  // the handler at 0 returns at once to a load
+  machine.load(code);
+  machine.core.pc = 4;
+  machine.core.x[6] = 0xfffffff0;
+  EXPECT_EQ(machine.run(10'000), Stop::Budget);
+}
+
+TEST(Core, ForgetsCodeThatChangesAtItsOtherAddress) {
+  TestMachine machine;
+  const uint32_t loop[] = {encode(kAddi, 5, 0, 1), 0xffdff06f}, changed[] = {encode(kAddi, 5, 0, 2)};
+  machine.load(loop);
+  machine.run(3000);
+  EXPECT_EQ(machine.core.x[5], 1u);
+  machine.core.writeMemory(0x10000000, std::as_bytes(std::span(changed)));
+  machine.core.invalidate(0x10000000, 0x10000003);
+  machine.run(3000);
+  EXPECT_EQ(machine.core.x[5], 2u);
+}
+
+TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
+  TestMachine machine;
+  uint32_t code[66] = {encode(kAddi, 5, 5, 1), 0xffdff06f};
+  code[64] = encode(kAddi, 7, 7, 1);
+  code[65] = 0x30200073;
+  machine.load(code);
+  machine.core.writeControlRegister(0x305, 256);
+  machine.core.writeControlRegister(0x304, 1 << 3);
+  machine.core.writeControlRegister(0x300, 1 << 3);
+  machine.core.setBreakpoints({0, 256}, {});
+  const auto stopsAt = [&] {
+    EXPECT_EQ(machine.run(1000), Stop::Breakpoint);
+    return machine.core.pc;
+  };
+  EXPECT_EQ(stopsAt(), 0u);
+  machine.core.setNonMaskableInterrupt(true);
+  EXPECT_EQ(stopsAt(), 256u);
+  EXPECT_EQ(machine.core.x[5], 0u);
+  EXPECT_EQ(stopsAt(), 0u);
+}
+
+TEST(InterruptController, ForgetsAfterAResetWhatTheTimeBeforeHasRaised) {
+  constexpr uint32_t pending = 0x1004, enable = 0x2004;
+  InterruptController controller;
+  const auto setAll = [&](bool state) {
+    for (int line = 0; line < InterruptController::kLines; ++line) controller.setLine(line, state);
+  };
+  setAll(true);
+  controller.reset();
+  EXPECT_EQ(controller.peek(pending), ~0u);
+  setAll(false);
+  EXPECT_EQ(controller.peek(pending), 0u);
+  controller.write(enable, 1);
+  setAll(true);
+  setAll(false);
+  EXPECT_EQ(controller.peek(pending), 1u);
+}
+
 }  // namespace
 }  // namespace pexim

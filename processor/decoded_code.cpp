@@ -13,9 +13,6 @@ bool neverGoesOn(Operation o) {
   return o == jal || o == jalr || o == ecall || o == mret || o == illegal;
 }
 
-/// Takes the place of an instruction with a breakpoint. The core looks for one before it runs what is rare.
-constexpr Operation kBreakpoint = Operation::illegal;
-
 }  // namespace
 
 /// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns
@@ -79,6 +76,10 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
           0,       Operation::jal};
       break;
     }
+    if (breakpoints_.contains(at) && at != passBreakpointAt_) {
+      *op++ = breakpointOperation(at, position);
+      break;
+    }
     const Instruction instruction = pexim::decode(word);
     Operation operation = instruction.operation;
     int32_t immediate = instruction.immediate;
@@ -88,7 +89,6 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       operation = Operation::lui;
       immediate += values[instruction.rs1];
     }
-    if (breakpoints_.contains(at) && at != passBreakpointAt_) operation = kBreakpoint;
     const uint8_t rd = instruction.rd ? instruction.rd : 32;
     *op++ = {
         nullptr,         nullptr,         immediate,          at,       static_cast<uint16_t>(position), rd,

@@ -40,8 +40,10 @@ struct Core::Op {
   Operation operation;
 };
 
-/// Gives the operations of a block their handlers.
+/// Gives the operations of a block their handlers, but for those that have one.
 void chooseHandlers(Core::Op* first, Core::Op* end);
+/// Stands in the place of an instruction with a breakpoint.
+Core::Op breakpointOperation(uint32_t pc, int position);
 /// The operation in front of a block that is a copy loop.
 Core::Op copyOperation(int index, uint32_t pc);
 

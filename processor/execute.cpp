@@ -134,6 +134,10 @@ struct Execute {
       return outside<&Core::system>(core, op, remaining, context);
   }
 
+  static void breakpoint(Core& core, const Op* op, int64_t remaining, Context& context) {
+    return outside<&Core::stopAtBreakpoint>(core, op, remaining, context);
+  }
+
   static void copy(Core& core, const Op* op, int64_t remaining, Context& context) {
     return next(core, op + 1, remaining - core.copyLoops_[op->immediate].run(core, context, remaining),
                 context);
@@ -184,7 +188,8 @@ bool commutes(Operation o) {
 }  // namespace
 
 void chooseHandlers(Op* first, Op* end) {
-  for (Op* op = first; op != end; ++op) op->handler = kOnes[static_cast<int>(op->operation)];
+  for (Op* op = first; op != end; ++op)
+    if (!op->handler) op->handler = kOnes[static_cast<int>(op->operation)];
   for (Op* op = first; op + 1 < end; ++op) {
     const int index = indexIn(kLeading, op->operation), next = indexIn(kFollowing, op[1].operation);
     if (index < 0 || next < 0) continue;
@@ -193,6 +198,15 @@ void chooseHandlers(Op* first, Op* end) {
     const bool chained = computes && op[1].rs1 == op->rd;
     op->handler = (chained ? kTwos<true> : kTwos<false>)[index * kFollowers + next];
   }
+}
+
+// Operations with a handler of their own pass for a fence, which is paired with no other.
+
+Op breakpointOperation(uint32_t pc, int position) {
+  return {.handler = &Execute::breakpoint,
+          .pc = pc,
+          .position = static_cast<uint16_t>(position),
+          .operation = fence};
 }
 
 Op copyOperation(int index, uint32_t pc) {

@@ -69,7 +69,8 @@ void InterruptController::reset() {
 void InterruptController::setLine(int line, bool state) {
   const int source = line + 1;
   asserted_[source] = state;
-  if (state && !claimed_[source]) pending_[source] = true;  // and it stays so until the claim
+  if (state && !claimed_[source]) pending_[source] = true;    // and it stays so until the claim
+  if (!state && !enabled_[source]) pending_[source] = false;  // or nobody has ever waited for it
   chooseBest();
 }
 

@@ -19,6 +19,7 @@ using kt::v1_scheduler::ThreadProperty;
 namespace {
 
 constexpr uint64_t kNever = ~uint64_t{0};
+constexpr double kPatience = 1;  // seconds that a locked-up processor waits for a reset
 constexpr double kLongestPause =
     0.005;  // seconds that a program can take to finish a line before it is shown
 
@@ -143,6 +144,13 @@ void Processor::onBuilt() {
     wake_->notify();
     return 0;
   });
+  patience_ = scheduler_.createTimer(getHierarchicalName() + ".lockup", [this]() -> uint64_t {
+    describeLockup();
+    lockedUp_ = false;
+    ended_ = quits_ = true;
+    wake_->notify();
+    return 0;
+  });
   thread_ = scheduler_.createThread(getHierarchicalName(), *this);
   thread_->start();
 }
@@ -164,10 +172,14 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   followClock();  // from the present time on
 }
 
-void Processor::onReset(int) { restart(); }
+void Processor::onReset(int level) {
+  if (level == 0) vector_ = INITSVTOR;  // a cold reset; others keep what the board has set
+  restart();
+}
 
 void Processor::onDisconnect() {
   console_->flush();
+  if (lockedUp_) describeLockup();
   setClock(nullptr);
 }
 
@@ -218,21 +230,22 @@ void Processor::threadProc() {
       runQuantum();
     else
       sleep();
+    if (std::exchange(quits_, false)) quit();
   }
 }
 
 bool Processor::canRun() const {
-  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !core.asleep();
+  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !lockedUp_ &&
+         !core.asleep();
 }
 
 void Processor::sleep() {
   console_->flush();
-  if (core.asleep()) {
-    constexpr uint64_t forGood = uint64_t{1} << 40;
-    const uint64_t cycles = std::min(core.cyclesToTimer(), stopAtCycle_ - core.cycles());
-    if (cycles < forGood && frequency_ > 0)
-      alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
-  }
+  constexpr uint64_t forGood = uint64_t{1} << 40;
+  const uint64_t cycles =
+      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stopAtCycle_ - core.cycles());
+  if (cycles < forGood && frequency_ > 0)
+    alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
@@ -245,13 +258,13 @@ void Processor::runQuantum() {
   const uint64_t left = std::min(stopAtCycle_ - core.cycles(), stopAtInstruction_ - core.instructions());
   const Stop stop =
       left <= Core::kLongestBlock ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
-  if (stop == Stop::Breakpoint) view().reportHit(core.hit());
-  if (stop == Stop::Lockup) lockUp();
-  if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
-  if (std::exchange(quits_, false)) quit();  // when simulated time has come as far as the program
+  // What others hear of, they hear when simulated time has come as far as the program.
+  if (stop == Stop::Breakpoint) view().reportHit(core.hit());
+  if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
+  if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
 }
 
 void Processor::endStep() {
@@ -276,13 +289,16 @@ std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) co
   }
 }
 
+/// The board may answer with a reset, at once or when a watchdog finds out. Otherwise the run ends.
 void Processor::lockUp() {
-  const Core::Trap &first = core.firstTrap(), &last = core.endlessTrap();
-  ended_ = true;
+  lockedUp_ = true;
   lockup.drive(true);
-  if (!ended_) return;  // the board has answered with a reset
-  quits_ = true;
-  if (first.pc == vector_ && first.value == 0) {
+  if (lockedUp_) patience_->set(hasProgram() ? kt::secondsToTicks(kPatience, scheduler_) : 0);
+}
+
+void Processor::describeLockup() {
+  const Core::Trap &first = core.firstTrap(), &last = core.endlessTrap();
+  if (!hasProgram()) {
     printMessage(kt::MessageLevel::Error, "There is no program at 0x%08x, where the processor starts.",
                  vector_);
     return;
@@ -292,6 +308,9 @@ void Processor::lockUp() {
       "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and again. What led there was %s at 0x%08x, value 0x%08x.",
       last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
 }
+
+/// False if the core has met nothing but zeros where it starts.
+bool Processor::hasProgram() const { return core.firstTrap().pc != vector_ || core.firstTrap().value != 0; }
 
 // Time.
 
@@ -352,7 +371,8 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   core.reset(vector_);
-  ended_ = false;
+  ended_ = lockedUp_ = false;
+  if (patience_) patience_->cancel();
   lockup.drive(false);
   sysresetreq.drive(false);
   prequest.pactive(kRunning);

@@ -58,6 +58,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void runQuantum();
   void endStep();
   void lockUp();
+  void describeLockup();
+  bool hasProgram() const;
 
   // Time.
   void setClock(kt::v1_scheduler::FrequencySource* source);
@@ -111,10 +113,12 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
   bool ended_ = false;  // the program has; only a reset starts another
   bool quits_ = false;  // and the simulation with it
+  bool lockedUp_ = false;
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
-  std::unique_ptr<kt::v1_scheduler::Timer> alarm_;  // the end of a sleep
+  std::unique_ptr<kt::v1_scheduler::Timer> alarm_;     // the end of a sleep
+  std::unique_ptr<kt::v1_scheduler::Timer> patience_;  // the end of the wait for a reset after a lockup
   kt::v1_scheduler::FrequencySource* clock_ = nullptr;
   double frequency_ = 0;
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time

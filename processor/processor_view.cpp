@@ -88,16 +88,16 @@ void ProcessorView::addRegisters() {
 void ProcessorView::addMemory() {
   const auto space = [&](std::string name, std::string description, bool isProgramMemory, auto read,
                          auto write) {
-    AddMemorySpace({.name = name,
-                    .description = description,
-                    .maxAddress = kMemorySpaceSize - 1,
-                    .blocks = {{.name = name,
-                                .description = description,
-                                .size = kMemorySpaceSize,
-                                .read = read,
-                                .write = write,
-                                .unitSizes = {1, 2, 4, 8}}},
-                    .isProgramMemory = isProgramMemory});
+    return AddMemorySpace({.name = name,
+                           .description = description,
+                           .maxAddress = kMemorySpaceSize - 1,
+                           .blocks = {{.name = name,
+                                       .description = description,
+                                       .size = kMemorySpaceSize,
+                                       .read = read,
+                                       .write = write,
+                                       .unitSizes = {1, 2, 4, 8}}},
+                           .isProgramMemory = isProgramMemory});
   };
   space(
       "Memory", "What the core sees", true,
@@ -107,7 +107,7 @@ void ProcessorView::addMemory() {
       [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
         return writeMemory(address, {data, size}, unit);
       });
-  space(
+  busSpace_ = space(
       "Bus", "What the board offers to the core, without the core's own memories", false,
       [this](uint64_t address, uint8_t* data, size_t size, uint32_t unit, bool) {
         return processor_.bus.debugRead(address, {data, size}, unit);
@@ -115,6 +115,12 @@ void ProcessorView::addMemory() {
       [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
         return processor_.bus.debugWrite(address, {data, size}, unit);
       });
+}
+
+/// Whether the core finds something of its own at an address, and not what the bus has there.
+bool ProcessorView::isOwn(uint32_t address) {
+  uint32_t value;
+  return processor_.core.localMemory(address, 1) || processor_.core.peekInterrupts(address, value);
 }
 
 size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
@@ -240,7 +246,8 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     const uint64_t first = request.address.location.addr, last = first + sizeOf(request) - 1;
     const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
     const bool matches = request.enabled && request.type == (isCode ? KUMO_BPT_PROGRAM : KUMO_BPT_MEMORY) &&
-                         first <= lastHit && last >= hit.address;
+                         first <= lastHit && last >= hit.address &&
+                         (request.address.location.spaceId != busSpace_ || !isOwn(hit.address));
     if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
     if (hits_[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);

@@ -67,7 +67,10 @@ class ProcessorView final : public kt::ComponentKUMO {
   void onModeChange(eslapi::KUMOExecModeNumber_t mode) override;
   Status step(uint64_t count, bool cycles);
 
+  bool isOwn(uint32_t address);
+
   Processor& processor_;
+  uint32_t busSpace_ = 0;  // the id of the memory space without the core's own memories
   Disassembler disassembler_{*this};
   std::map<uint32_t, uint32_t> hits_;  // of breakpoints that ignore the first ones, by id
 };

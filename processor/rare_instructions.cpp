@@ -74,11 +74,6 @@ bool Core::illegal() {
 }
 
 bool Core::system(const Op& op) {
-  if (breakpoints_.contains(pc) && pc != passBreakpointAt_) {
-    stopAtBreakpoint();
-    ++remaining_;  // nothing ran
-    return false;
-  }
   switch (op.operation) {
     case Operation::fence:
       return true;
@@ -99,7 +94,8 @@ bool Core::system(const Op& op) {
       privileged_ = mstatus_ & MPP;
       mstatus_ = (mstatus_ & ~(MIE | MPP | (privileged_ ? 0 : MPRV))) | (mstatus_ & MPIE ? MIE : 0) | MPIE;
       pc = mepc_;
-      if (pc != lastTrap_.pc) lastTrap_.pc = kNoAddress;
+      lastTrap_.pc = kNoAddress;
+      if (pc != passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // which an interrupt had put off
       chooseContext();
       return false;
     case Operation::illegal:
@@ -137,7 +133,10 @@ bool Core::accessControlRegister(const Op& op) {
     uint32_t value = operand;
     if (op.operation == Operation::csrrs || op.operation == Operation::csrrsi) value = old | operand;
     if (op.operation == Operation::csrrc || op.operation == Operation::csrrci) value = old & ~operand;
-    if (!writeControlRegister(number, value)) return illegal();
+    --remaining_;  // the write comes after the instruction, and so does what counters count from it
+    const bool writable = writeControlRegister(number, value);
+    ++remaining_;
+    if (!writable) return illegal();
   }
   x[op.rd] = old;
   return true;

@@ -46,12 +46,13 @@ class TestMachine : private Surroundings, private Host {
   std::string output;
   std::optional<uint32_t> exitCode;
   std::byte memory[4096] = {};
-  bool direct = true, present = true;
+  bool direct = true, present = true, keepsReservations = true;
   int accesses = 0;  // that didn't go directly
 
  private:
   Outcome transfer(Access& access) override {
     ++accesses;
+    if (access.exclusive && !keepsReservations) return Outcome::ExclusiveFailed;
     if (!present || access.address - kOutside >= sizeof memory) return Outcome::Fault;
     std::byte* const host = memory + (access.address - kOutside);
     if (access.kind == Access::Kind::Write)

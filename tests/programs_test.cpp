@@ -50,6 +50,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},
+                    Program{"processor/programs/O2/lockup.elf", "Started again\n", 0},
                     Program{"bin/kalu2", "'bin/kalu2' is not for this processor", 1},
                     Program{"", "There is no program at 0x10000000", 1}));
 
