@@ -47,8 +47,11 @@ uint32_t sizeOf(const KUMOBptRequest_t& request) {
 }  // namespace
 
 ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), processor_(processor) {
-  addRegisters();
-  addMemory();
+  declareLater([this] {
+    addRegisters();
+    addMemory();
+  });
+  executionControl.port();  // the core hears of runs and resets
   features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_MEMORY;
   features.nrBreakpointsAvailable = 0xffffffff;
 }
@@ -60,28 +63,21 @@ void ProcessorView::addRegisters() {
     AddRegister({.name = registerName(number),
                  .description = "Register x" + std::to_string(number),
                  .id = id++,
-                 .access = {[&core, number] { return core.x[number]; },
-                            [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }},
-                 .groups = "General"});
+                 .groups = "General"},
+                {[&core, number] { return core.x[number]; },
+                 [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }});
   features.nPCRegNum = id;
-  AddRegister({.name = "pc",
-               .description = "Program counter",
-               .id = id++,
-               .access = {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }},
-               .groups = "General"});
+  AddRegister({.name = "pc", .description = "Program counter", .id = id++, .groups = "General"},
+              {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }});
   for (const ControlRegister& row : ControlRegister::all()) {
     if (!row.isShown()) continue;
-    AddRegister({.name = row.name,
-                 .id = id++,
-                 .access = {[&core, number = row.number] {
-                              uint32_t value = 0;
-                              core.readControlRegister(number, value);
-                              return value;
-                            },
-                            [&core, number = row.number](uint32_t value) {
-                              core.writeControlRegister(number, value);
-                            }},
-                 .groups = "Control"});
+    AddRegister({.name = row.name, .id = id++, .groups = "Control"},
+                {[&core, number = row.number] {
+                   uint32_t value = 0;
+                   core.readControlRegister(number, value);
+                   return value;
+                 },
+                 [&core, number = row.number](uint32_t value) { core.writeControlRegister(number, value); }});
   }
 }
 
@@ -178,9 +174,7 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   });
 }
 
-void ProcessorView::pause() {
-  if (!executionControl.stop.isUnbound()) executionControl.stop();
-}
+void ProcessorView::pause() { executionControl.stop(); }
 
 KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) {
   return onSimulationThread([&] {

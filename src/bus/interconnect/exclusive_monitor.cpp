@@ -47,7 +47,7 @@ const kt::ComponentType& TQBusExclusiveMonitor::type() {
        .kind = "Bus",
        .parameters =
            {{"enable_component", &Monitor::enabled_, true, "Enable component"},
-            {"number_of_monitors", &Monitor::numberOfMonitors_, 8, {1, 0xFFFFFFFF}, "Number of monitors"},
+            {"number_of_monitors", &Monitor::numberOfMonitors_, 8, {1, 1'000'000}, "Number of monitors"},
             {"log2_granule_size", &Monitor::log2GranuleSize_, 0, {0, 11}, "log2 of address granule size"},
             {"match_access_width", &Monitor::matchAccessWidth_, false,
              "Fail STREX if not the same access width as LDREX"},
@@ -115,7 +115,11 @@ TQBusExclusiveMonitor::~TQBusExclusiveMonitor() = default;
 void TQBusExclusiveMonitor::onBuilt() {
   monitors_.resize(numberOfMonitors_);
   keepInCheckpoints([this](auto& state, auto&) { serialize(state); });
-  for (uint32_t i = 0; i < numberOfMonitors_; ++i) {
+  debugView().declareLater([this] { showMonitors(); });
+}
+
+void TQBusExclusiveMonitor::showMonitors() {
+  for (uint32_t i = 0; i < monitors_.size(); ++i) {
     const Monitor& monitor = monitors_[i];
     const std::string group = "GLOBAL_MONITOR_" + std::to_string(i);
     auto add = [&](uint32_t index, const char* name, const char* description, uint32_t bits, auto get,
@@ -125,11 +129,11 @@ void TQBusExclusiveMonitor::onBuilt() {
            .description = description,
            .id = 5 * i + index,
            .bits = bits,
-           .access = kt::DebugAccess(get),
            .groups = group,
            .display = symbols.empty() ? eslapi::KUMO_REGTYPE_HEX : eslapi::KUMO_REGTYPE_SYMBOL,
            .attribute = eslapi::KUMO_REG_READ_ONLY,
-           .symbols = symbols});
+           .symbols = symbols},
+          get);
     };
     add(0, "GLOBAL_MONITOR_MASTER_ID", "Global monitor master id", 64,
         [&monitor] { return uint64_t{monitor.owner.id}; });

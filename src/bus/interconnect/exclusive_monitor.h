@@ -51,6 +51,7 @@ class TQBusExclusiveMonitor final : public Gate {
   struct Watch;
 
   void onBuilt() override;
+  void showMonitors();
   void serialize(cp::SerializationInterface& state);
   void onReset(int level) override;
   uint32_t remap(RemapRequest& request) override;

@@ -21,16 +21,17 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
                component.getContext() ? component.getContext()->getSimulationEngine() : nullptr,
                &component.trace),
       component_(component) {
-  const ComponentType& type = component.componentType();
+  declareLater([this] { declare(); });
+}
+
+void ComponentKUMO::declare() {
+  const ComponentType& type = component_.componentType();
   features.targetName = type.name;
   features.targetVersion = type.version;
-  for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component));
+  for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component_));
   for (const Register& row : type.registers) {
-    AddRegister({.name = row.name,
-                 .description = row.description,
-                 .id = row.offset,
-                 .bits = row.bits,
-                 .access = accessTo(row.access, component)});
+    AddRegister({.name = row.name, .description = row.description, .id = row.offset, .bits = row.bits},
+                accessTo(row.access, component_));
   }
   // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
   // far.
@@ -39,12 +40,12 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
                .description = "Extended Target Features",
                .id = type.registers.empty() ? 0u : 1u,
                .bits = 0,
-               .access = {[] { return std::string(); }},
                .groups = "ExtendedTargetFeatureRegisterGroup",
                .display = KUMO_REGTYPE_STRING,
                .attribute = KUMO_REG_READ_ONLY,
                .hasSideEffects = true,
-               .inPseudoGroup = true});
+               .inPseudoGroup = true},
+              [] { return std::string(); });
 }
 
 KUMOReturn_t ComponentKUMO::getProperty(const std::string& name, std::string& value) {
@@ -53,6 +54,10 @@ KUMOReturn_t ComponentKUMO::getProperty(const std::string& name, std::string& va
 }
 
 KUMOReturn_t ComponentKUMO::execLoadApplicationDirect(const std::string& filename) {
+  if (!component_.componentType().executesSoftware) {
+    return fail(KUMO_STATUS_CmdNotSupported,
+                component_.getHierarchicalName() + " runs no software, so it can't load a program");
+  }
   component_.loadApplicationFile(filename);
   return KUMO_STATUS_OK;
 }

@@ -33,6 +33,8 @@ class ComponentKUMO : public KUMOBase {
   Status execLoadApplicationDirect(const std::string& filename) override;
 
  private:
+  void declare();
+
   WroughtComponent& component_;
 };
 

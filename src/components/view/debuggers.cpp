@@ -1,28 +1,34 @@
-#include "components/view/kumo_base.h"
+#include "components/view/debuggers.h"
+
+#include <algorithm>
+#include <string>
 
 namespace kt {
 
 using namespace eslapi;
 
-void KUMOBase::CallbackObj::add(KUMOCallbackObj* debugger, const uint8_t* enable) {
+KUMOReturn_t Debuggers::add(KUMOCallbackObj* debugger, const uint8_t* enable) {
+  if (!debugger || !enable) return KUMO_STATUS_IllegalArgument;
   if (!enabled_.contains(debugger)) debuggers_.add(debugger);
   uint32_t& events = enabled_[debugger] = 0;
   for (uint32_t event = 0; event < KUMO_CB_Count; ++event) {
     if (enable[event]) events |= 1u << event;
   }
+  return KUMO_STATUS_OK;
 }
 
-bool KUMOBase::CallbackObj::remove(KUMOCallbackObj* debugger) {
+KUMOReturn_t Debuggers::remove(KUMOCallbackObj* debugger) {
+  if (!debugger) return KUMO_STATUS_ArgNotSupported;
   enabled_.erase(debugger);
-  return debuggers_.remove(debugger);
+  return debuggers_.remove(debugger) ? KUMO_STATUS_OK : KUMO_STATUS_IllegalArgument;
 }
 
-bool KUMOBase::CallbackObj::anyFor(KUMOCallbackId event) const {
+bool Debuggers::anyFor(KUMOCallbackId event) const {
   return std::ranges::any_of(enabled_, [&](const auto& entry) { return entry.second >> event & 1; });
 }
 
 template <class Call>
-bool KUMOBase::CallbackObj::untilDone(KUMOCallbackId event, Call call) {
+bool Debuggers::untilDone(KUMOCallbackId event, Call call) {
   bool done = false;
   debuggers_.each([&](KUMOCallbackObj* debugger) {
     if (!done && enabled_[debugger] >> event & 1) done = call(*debugger);
@@ -31,14 +37,14 @@ bool KUMOBase::CallbackObj::untilDone(KUMOCallbackId event, Call call) {
 }
 
 template <class Call>
-void KUMOBase::CallbackObj::tell(KUMOCallbackId event, Call call) {
+void Debuggers::tell(KUMOCallbackId event, Call call) {
   untilDone(event, [&](KUMOCallbackObj& debugger) {
     call(debugger);
     return false;
   });
 }
 
-uint32_t KUMOBase::CallbackObj::appliOpen(const char* sFileName, const char* mode) {
+uint32_t Debuggers::appliOpen(const char* sFileName, const char* mode) {
   uint32_t stream = kNone;
   if (!sFileName || !mode) return stream;
   untilDone(KUMO_CB_AppliOpen, [&](KUMOCallbackObj& debugger) {
@@ -48,8 +54,7 @@ uint32_t KUMOBase::CallbackObj::appliOpen(const char* sFileName, const char* mod
   return stream;
 }
 
-void KUMOBase::CallbackObj::appliInput(uint32_t streamId, uint32_t count, uint32_t* actualCount,
-                                       char* buffer) {
+void Debuggers::appliInput(uint32_t streamId, uint32_t count, uint32_t* actualCount, char* buffer) {
   if (!actualCount || !buffer) return;
   untilDone(KUMO_CB_AppliInput, [&](KUMOCallbackObj& debugger) {
     debugger.appliInput(streamId, count, actualCount, buffer);
@@ -57,8 +62,7 @@ void KUMOBase::CallbackObj::appliInput(uint32_t streamId, uint32_t count, uint32
   });
 }
 
-void KUMOBase::CallbackObj::appliOutput(uint32_t streamId, uint32_t count, uint32_t* actualCount,
-                                        const char* buffer) {
+void Debuggers::appliOutput(uint32_t streamId, uint32_t count, uint32_t* actualCount, const char* buffer) {
   if ((streamId != 1 && streamId != 2) || !actualCount || !buffer) return;
   if (anyFor(KUMO_CB_AppliOutput)) {
     tell(KUMO_CB_AppliOutput,
@@ -69,7 +73,7 @@ void KUMOBase::CallbackObj::appliOutput(uint32_t streamId, uint32_t count, uint3
   }
 }
 
-uint32_t KUMOBase::CallbackObj::appliClose(uint32_t streamID) {
+uint32_t Debuggers::appliClose(uint32_t streamID) {
   uint32_t status = 0;
   untilDone(KUMO_CB_AppliClose, [&](KUMOCallbackObj& debugger) {
     status = debugger.appliClose(streamID);
@@ -78,28 +82,28 @@ uint32_t KUMOBase::CallbackObj::appliClose(uint32_t streamID) {
   return status;
 }
 
-void KUMOBase::CallbackObj::doString(const char* stringArg) {
+void Debuggers::doString(const char* stringArg) {
   if (stringArg) tell(KUMO_CB_String, [&](auto& debugger) { debugger.doString(stringArg); });
 }
 
-void KUMOBase::CallbackObj::modeChange(uint32_t newMode, uint32_t bptNumber) {
+void Debuggers::modeChange(uint32_t newMode, uint32_t bptNumber) {
   tell(KUMO_CB_ModeChange, [&](auto& debugger) { debugger.modeChange(newMode, bptNumber); });
 }
 
-void KUMOBase::CallbackObj::reset(uint32_t resetLevel) {
+void Debuggers::reset(uint32_t resetLevel) {
   tell(KUMO_CB_Reset, [&](auto& debugger) { debugger.reset(resetLevel); });
 }
 
-void KUMOBase::CallbackObj::cycleTick() {
+void Debuggers::cycleTick() {
   tell(KUMO_CB_CycleTick, [](auto& debugger) { debugger.cycleTick(); });
 }
 
-void KUMOBase::CallbackObj::killInterface() {
+void Debuggers::killInterface() {
   tell(KUMO_CB_KillInterface, [](auto& debugger) { debugger.killInterface(); });
 }
 
-uint32_t KUMOBase::CallbackObj::bypass(uint32_t commandLength, const char* command,
-                                       uint32_t maxResponseLength, char* response) {
+uint32_t Debuggers::bypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
+                           char* response) {
   uint32_t status = 0;
   if (!command) return status;
   tell(KUMO_CB_Bypass, [&](KUMOCallbackObj& debugger) {
@@ -109,8 +113,8 @@ uint32_t KUMOBase::CallbackObj::bypass(uint32_t commandLength, const char* comma
   return status;
 }
 
-uint32_t KUMOBase::CallbackObj::lookupSymbol(uint32_t symbolLength, const char* symbol,
-                                             uint32_t maxResponseLength, char* response) {
+uint32_t Debuggers::lookupSymbol(uint32_t symbolLength, const char* symbol, uint32_t maxResponseLength,
+                                 char* response) {
   uint32_t status = 1;
   if (!symbol) return status;
   untilDone(KUMO_CB_LookupSymbol, [&](KUMOCallbackObj& debugger) {
@@ -120,7 +124,7 @@ uint32_t KUMOBase::CallbackObj::lookupSymbol(uint32_t symbolLength, const char* 
   return status;
 }
 
-void KUMOBase::CallbackObj::refresh(uint32_t refreshReason) {
+void Debuggers::refresh(uint32_t refreshReason) {
   tell(KUMO_CB_Refresh, [&](auto& debugger) { debugger.refresh(refreshReason); });
 }
 

@@ -75,21 +75,50 @@ TEST(DebugView, ListsRegistersByGroupAndPage) {
   EXPECT_EQ(view.KUMORegGetGroups(0, 4, nullptr, groups), KUMO_STATUS_IllegalArgument);
 }
 
+TEST(DebugView, DeclaresWhenSomebodyLooks) {
+  View view;
+  int declared = 0;
+  view.declareLater([&] {
+    ++declared;
+    view.AddRegister({.name = "FIRST"});
+  });
+  EXPECT_EQ(declared, 0);
+  view.AddRegister({.name = "SECOND"});
+  KUMORegDesc_t registers[3];
+  uint32_t count = 0;
+  ASSERT_EQ(view.KUMORegGetMap(kNone, 0, 3, &count, registers), KUMO_STATUS_OK);
+  ASSERT_EQ(count, 2u);
+  EXPECT_EQ(registers[0].name, "FIRST") << "numbers follow the order of the declarations";
+  EXPECT_EQ(declared, 1);
+}
+
+TEST(DebugView, TakesAHundredThousandGroupsOfRegisters) {
+  View view;
+  constexpr uint32_t last = 99'999;  // searching all of them for each new one would take longer than a test may
+  for (uint32_t i = 0; i <= last; ++i)
+    view.AddRegister({.name = "R", .id = i, .groups = "BANK" + std::to_string(i)});
+  view.AddRegister({.name = "FIELD", .fieldOf = last});
+  KUMORegDesc_t registers[2];
+  uint32_t count = 0;
+  ASSERT_EQ(view.KUMORegGetMap(kNone, last, 2, &count, registers), KUMO_STATUS_OK);
+  ASSERT_EQ(count, 2u);
+  EXPECT_EQ(registers[0].regNumber, last);
+  EXPECT_EQ(registers[1].name, "FIELD");
+}
+
 TEST(DebugView, ReadsAndWritesPartsOfRegisters) {
   View view;
   uint16_t word = 0xABC5;
   int reads = 0;
   std::array<uint64_t, 4> wide{1, 2, 3, 4};
-  view.AddRegister({.name = "WORD",
-                    .bits = 16,
-                    .access = {[&] {
-                                 ++reads;
-                                 return word;
-                               },
-                               [&](uint16_t value) { word = value; }}});
+  view.AddRegister({.name = "WORD", .bits = 16}, {[&] {
+                                                    ++reads;
+                                                    return word;
+                                                  },
+                                                  [&](uint16_t value) { word = value; }});
   view.AddRegister({.name = "HIGH", .bits = 12, .fieldOf = 0, .lsbOffset = 4});
-  view.AddRegister({.name = "WIDE", .bits = 256, .access = &wide});
-  view.AddRegister({.name = "FIXED", .access = &word, .attribute = KUMO_REG_READ_ONLY});
+  view.AddRegister({.name = "WIDE", .bits = 256}, &wide);
+  view.AddRegister({.name = "FIXED", .attribute = KUMO_REG_READ_ONLY}, &word);
 
   EXPECT_EQ(numberOf(read(view, 1)), 0xABCu);
   EXPECT_EQ(write(view, 1, "\xFF\xFF"), KUMO_STATUS_OK);
@@ -113,7 +142,7 @@ TEST(DebugView, ReadsAndWritesPartsOfRegisters) {
 TEST(DebugView, MovesTextsInPieces) {
   View view;
   std::string text = "a text of 28 characters, yes";
-  view.AddRegister({.name = "TEXT", .bits = 0, .access = &text, .display = KUMO_REGTYPE_STRING});
+  view.AddRegister({.name = "TEXT", .bits = 0, .display = KUMO_REGTYPE_STRING}, &text);
   auto piece = [&](uint16_t i) { return DebugAccess::toBytes(read(view, 0, i).bytes); };
   const std::string first = piece(0);
   EXPECT_EQ(first + piece(1).c_str(), text);
@@ -292,10 +321,10 @@ TEST(DebugView, RunsTheSimulationOnItsOwnThread) {
   view.KUMOXfaceAddCallback(&debugger, all);
 
   std::thread::id thread;
-  view.AddRegister({.name = "THREAD", .access = {[&] {
-                                        thread = std::this_thread::get_id();
-                                        return 1;
-                                      }}});
+  view.AddRegister({.name = "THREAD"}, [&] {
+    thread = std::this_thread::get_id();
+    return 1;
+  });
   bool done = false;
   std::thread client([&] {
     EXPECT_EQ(numberOf(read(view, 0)), 1u);

@@ -14,15 +14,14 @@ namespace {
 /// A component with one of each.
 struct Device : kt::KUMOBase {
   Device() : KUMOBase("dev", nullptr, &trace) {
-    AddRegister({.name = "COUNT", .id = 1, .access = &count});
+    AddRegister({.name = "COUNT", .id = 1}, &count);
     AddRegister({.name = "STATE",
                  .id = 2,
-                 .access = {[&] { return state; }},
                  .display = eslapi::KUMO_REGTYPE_INT,
-                 .attribute = eslapi::KUMO_REG_READ_ONLY});
-    AddRegister({.name = "WIDE", .id = 3, .bits = 192, .access = &wide});
-    AddRegister(
-        {.name = "TEXT", .id = 4, .bits = 0, .access = &text, .display = eslapi::KUMO_REGTYPE_STRING});
+                 .attribute = eslapi::KUMO_REG_READ_ONLY},
+                [&] { return state; });
+    AddRegister({.name = "WIDE", .id = 3, .bits = 192}, &wide);
+    AddRegister({.name = "TEXT", .id = 4, .bits = 0, .display = eslapi::KUMO_REGTYPE_STRING}, &text);
     AddMemorySpace(
         {.name = "ram",
          .maxAddress = 0xFFFF,

@@ -47,9 +47,9 @@ void HostBridgeComponent::onBuilt() {
   }
   debugView().AddRegister({.name = "actualUserNetPorts",
                            .description = "Listening ports exposed in user-mode networking.",
-                           .access = {[this] { return actualPorts(); }},
                            .display = eslapi::KUMO_REGTYPE_STRING,
-                           .attribute = eslapi::KUMO_REG_READ_ONLY});
+                           .attribute = eslapi::KUMO_REG_READ_ONLY},
+                          [this] { return actualPorts(); });
 }
 
 void HostBridgeComponent::onConfigure(const kt::Params&) {

@@ -169,9 +169,9 @@ void SMSC_91C111::onBuilt() {
          .description = description,
          .id = place,
          .bits = bits,
-         .access = {[this, place] { return debugRead(place); }, write},
          .groups = place == BANK ? "Bank3" : "Bank" + std::to_string(place / 16),
-         .attribute = isReadOnly ? eslapi::KUMO_REG_READ_ONLY : eslapi::KUMO_REG_READ_WRITE});
+         .attribute = isReadOnly ? eslapi::KUMO_REG_READ_ONLY : eslapi::KUMO_REG_READ_WRITE},
+        {[this, place] { return debugRead(place); }, write});
   }
 }
 

@@ -53,7 +53,7 @@ TEST(TALAX_Watchdog, stopsTheSimulationInsteadOfResettingIfTheUserWantsToLook) {
   kt::KUMOMap views;
   dog.device->populateKUMOMap(views, "");
   int stops = 0;
-  dynamic_cast<kt::KUMOBase&>(*views.at("device")).executionControl.stop.addBinding([&] {
+  dynamic_cast<kt::KUMOBase&>(*views.at("device")).executionControl.port().stop.addBinding([&] {
     ++stops;
     return eslapi::KUMO_STATUS_OK;
   });

@@ -1,0 +1,90 @@
+#include "components/view/parameter_list.h"
+
+#include <algorithm>
+
+#include "framework/text.h"
+
+namespace kt {
+
+using namespace eslapi;
+
+namespace {
+
+/// A text can't be asked for as a number, nor a number as a text.
+bool fits(const DebugParameter& parameter, KUMOParameterType_t type) {
+  const bool isKnown = type == KUMO_PARAM_STRING || type == KUMO_PARAM_BOOL || type == KUMO_PARAM_INT;
+  return isKnown && (type == KUMO_PARAM_STRING) == (parameter.dataType == KUMO_PARAM_STRING);
+}
+
+}  // namespace
+
+KUMOReturn_t ParameterList::getInfos(uint32_t start, uint32_t desired, uint32_t* actual,
+                                     KUMOParameterInfo_t* out) const {
+  const Status status =
+      copyPage(parameters_.size(), start, desired, actual, out,
+               [&](size_t i, KUMOParameterInfo_t& record) { record = parameters_[i].info(); });
+  return status == KUMO_STATUS_OK && parameters_.empty() ? KUMO_STATUS_CmdNotSupported : status;
+}
+
+KUMOReturn_t ParameterList::getInfo(const char* name, KUMOParameterInfo_t* out) const {
+  if (!name || !out) return KUMO_STATUS_IllegalArgument;
+  if (parameters_.empty()) return KUMO_STATUS_CmdNotSupported;
+  for (const DebugParameter& parameter : parameters_) {
+    const KUMOParameterInfo_t info = parameter.info();
+    if (info.name != name) continue;
+    *out = info;
+    return KUMO_STATUS_OK;
+  }
+  return KUMO_STATUS_GeneralError;
+}
+
+const DebugParameter* ParameterList::find(uint32_t id) const {
+  const auto found = std::ranges::find(parameters_, id, &DebugParameter::id);
+  return found == parameters_.end() ? nullptr : &*found;
+}
+
+KUMOReturn_t ParameterList::read(uint32_t count, uint32_t* actual, KUMOParameterValue_t* values) const {
+  if (!actual || !values) return KUMO_STATUS_IllegalArgument;
+  for (*actual = 0; *actual < count; ++*actual) {
+    KUMOParameterValue_t& value = values[*actual];
+    const DebugParameter* parameter = find(value.parameterID);
+    if (!parameter || !fits(*parameter, value.dataType) || !parameter->access.read)
+      return KUMO_STATUS_GeneralError;
+    const std::string bytes = parameter->access.read();
+    if (value.dataType == KUMO_PARAM_STRING) {
+      value.stringValue = bytes;
+    } else {
+      value.intValue = DebugAccess::fromBytes<int64_t>(bytes);
+    }
+  }
+  return KUMO_STATUS_OK;
+}
+
+KUMOReturn_t ParameterList::write(uint32_t count, const KUMOParameterValue_t* values,
+                                  KUMOFactoryErrorMessage_t& error) const {
+  if (!values) {
+    error.errorCode = 11;
+    error.message = "Argument 'params' must not be NULL";
+    return KUMO_STATUS_IllegalArgument;
+  }
+  for (uint32_t i = 0; i < count; ++i) {
+    const KUMOParameterValue_t& value = values[i];
+    const DebugParameter* parameter = find(value.parameterID);
+    if (!parameter) {
+      error.errorCode = 10;
+      error.message = formatText(
+          "Invalid parameter ID %d (note that the parameter IDs reported by KUMOFactory::GetParameters()                          can not be used for KUMO::KUMOSetParameters(), instead the ones reported by KUMO::KUMOGetparameters()                          of the same KUMO interface must be used)\n",
+          value.parameterID);
+      return KUMO_STATUS_GeneralError;
+    }
+    if (!fits(*parameter, value.dataType)) return KUMO_STATUS_GeneralError;
+    if (!parameter->access.write) return KUMO_STATUS_IllegalArgument;
+    const bool isText = value.dataType == KUMO_PARAM_STRING;
+    const Status status =
+        parameter->access.write(isText ? value.stringValue.str() : DebugAccess::toBytes(value.intValue));
+    if (status != KUMO_STATUS_OK) return status;
+  }
+  return KUMO_STATUS_OK;
+}
+
+}  // namespace kt

@@ -1,0 +1,40 @@
+// The parameters that a component shows to debuggers.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "components/view/access.h"
+#include "components/view/interface.h"
+
+namespace kt {
+
+struct DebugParameter {
+  uint32_t id;
+  eslapi::KUMOParameterType_t dataType;
+  std::function<eslapi::KUMOParameterInfo_t()> info;  // the record is large, and seldom asked for
+  DebugAccess access;  // of an int64_t or of a text, as the type says; without `write` it can't be changed
+};
+
+/// Lists are for any thread, values for the simulation thread.
+class ParameterList {
+ public:
+  using Status = eslapi::KUMOReturn_t;
+
+  void add(DebugParameter parameter) { parameters_.push_back(std::move(parameter)); }
+
+  Status getInfos(uint32_t start, uint32_t desired, uint32_t* actual, eslapi::KUMOParameterInfo_t* out) const;
+  Status getInfo(const char* name, eslapi::KUMOParameterInfo_t* out) const;
+
+  Status read(uint32_t count, uint32_t* actual, eslapi::KUMOParameterValue_t* values) const;
+  /// What comes before a refused value has changed.
+  Status write(uint32_t count, const eslapi::KUMOParameterValue_t* values,
+               eslapi::KUMOFactoryErrorMessage_t& error) const;
+
+ private:
+  const DebugParameter* find(uint32_t id) const;
+
+  std::vector<DebugParameter> parameters_;
+};
+
+}  // namespace kt

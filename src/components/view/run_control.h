@@ -1,0 +1,55 @@
+// How a component's debug view runs, steps, stops and resets the simulation.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "components/view/execution_control.h"
+
+namespace kt {
+
+class Component;
+
+/// Talks to the engine once somebody needs it: few of a platform's many views ever run anything. Without an
+/// engine, or where it leaves a call out, the answer is KUMO_STATUS_CmdNotSupported.
+class RunControl {
+ public:
+  using Status = eslapi::KUMOReturn_t;
+  using Mode = eslapi::KUMOExecModeNumber_t;
+
+  struct Events {
+    std::function<void(Mode)> modeChanged;
+    std::function<void(const std::string&)> message;
+  };
+
+  /// `simulation` is the engine, or null.
+  RunControl(Component* simulation, Events events) : simulation_(simulation), events_(std::move(events)) {}
+
+  /// Events arrive from the first call on.
+  KUMOExecutionControlProtocolWroughtTool& port();
+
+  /// KUMO_EXECMODE_Stop when nobody knows.
+  Mode mode();
+  Status getMode(uint32_t* out);
+  /// Refused while the target runs.
+  Status resume();
+  Status run();
+  Status stop();
+  Status reset(uint32_t level);
+  Status stepCycles(uint64_t count);
+  Status getTargetInfo(eslapi::KUMO* view, eslapi::KUMOTargetInfo_t* out);
+
+  static Status getModes(uint32_t start, uint32_t desired, uint32_t* actual, eslapi::KUMOExecMode_t* out);
+  static Status getResetLevels(uint32_t start, uint32_t desired, uint32_t* actual,
+                               eslapi::KUMOResetLevel_t* out);
+  static const uint32_t modeCount;
+  static const uint32_t resetLevelCount;
+
+ private:
+  Component* const simulation_;
+  const Events events_;
+  std::optional<KUMOExecutionControlProtocolWroughtTool> port_;
+};
+
+}  // namespace kt
