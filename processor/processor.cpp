@@ -23,8 +23,8 @@ constexpr double kPatience = 1;  // seconds that a locked-up processor waits for
 constexpr double kLongestPause =
     0.005;  // seconds that a program can take to finish a line before it is shown
 
-// Activity as the power controller understands it.
-constexpr uint32_t kRunning = 0x100;
+// Power modes. The unit that switches the core on and off is told of those that it needs, a bit for each.
+constexpr uint32_t kOff = 0, kOn = 8;  // and above it the ways to a warm reset
 
 const char* causeText(uint32_t cause) {
   switch (cause) {
@@ -169,7 +169,8 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
   if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
-  followClock();  // from the present time on
+  followClock();                                       // from the present time on
+  if (std::exchange(inPowerReset_, false)) restart();  // the power unit is new, and has switched the core on
 }
 
 void Processor::onReset(int level) {
@@ -226,6 +227,7 @@ void Processor::threadProc() {
       scheduler_.stopAcknowledge(*this);
     }
     catchUp();
+    tellPowerUnit();
     if (canRun())
       runQuantum();
     else
@@ -237,6 +239,12 @@ void Processor::threadProc() {
 bool Processor::canRun() const {
   return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !lockedUp_ &&
          !core.asleep();
+}
+
+/// In a sleep the power may go. What wakes the core is watched even then.
+void Processor::tellPowerUnit() {
+  const uint32_t needed = 1u << (core.asleep() ? kOff : kOn);
+  if (std::exchange(activity_, needed) != needed) prequest.pactive(needed);
 }
 
 void Processor::sleep() {
@@ -359,6 +367,13 @@ void Processor::setNonMaskableInterrupt(Signal::State state) {
   wakeUp();
 }
 
+/// The power unit holds a core that it has switched off in this reset. With its power the core starts anew.
+void Processor::setPowerReset(Signal::State state) {
+  if (!isOff_) return holdInReset(inPowerReset_, state);
+  inPowerReset_ = state == Signal::State::Set;
+  if (!inPowerReset_) restart();
+}
+
 /// A reset starts with the level or the pulse, and holds the core as long as the level does.
 void Processor::holdInReset(bool& hold, Signal::State state) {
   hold = state == Signal::State::Set;
@@ -371,11 +386,11 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   core.reset(vector_);
-  ended_ = lockedUp_ = false;
+  ended_ = lockedUp_ = isOff_ = false;
+  activity_ = 0;  // the power unit may have forgotten it
   if (patience_) patience_->cancel();
   lockup.drive(false);
   sysresetreq.drive(false);
-  prequest.pactive(kRunning);
   wakeUp();
 }
 
@@ -391,9 +406,11 @@ void Processor::invalidateAttribution(uint64_t range) {
   core.invalidate(first, last);
 }
 
-kt::PChannel::presp_t Processor::changePower(uint32_t mode) {
-  constexpr uint32_t on = 8;  // and above it the ways to a warm reset
-  return mode >= on || core.asleep() ? kt::PChannel::presp_t::Accept : kt::PChannel::presp_t::Deny;
+kt::PChannel::presp_t Processor::changePower(uint32_t request) {
+  const uint32_t mode = request & 0xF;
+  if (mode < kOn && !core.asleep()) return kt::PChannel::presp_t::Deny;
+  if (mode == kOff) isOff_ = true;
+  return kt::PChannel::presp_t::Accept;
 }
 
 // What the core asks for.

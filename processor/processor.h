@@ -54,6 +54,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void clearStopRequest() override { pauseRequested_ = false; }
   std::optional<uint64_t> getThreadProperty(kt::v1_scheduler::ThreadProperty property) const override;
   bool canRun() const;
+  void tellPowerUnit();
   void sleep();
   void runQuantum();
   void endStep();
@@ -72,14 +73,14 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   // The board's signals.
   void setInterrupt(uint32_t line, kt::Signal::State state);
   void setNonMaskableInterrupt(kt::Signal::State state);
-  void setPowerReset(kt::Signal::State state) { holdInReset(inPowerReset_, state); }
+  void setPowerReset(kt::Signal::State state);
   void setSystemReset(kt::Signal::State state) { holdInReset(inSystemReset_, state); }
   void holdInReset(bool& hold, kt::Signal::State state);
   void restart();
   void setWait(kt::Signal::State state);
   void setVector(uint32_t address) { vector_ = address; }
   void invalidateAttribution(uint64_t range);
-  kt::PChannel::presp_t changePower(uint32_t mode);
+  kt::PChannel::presp_t changePower(uint32_t request);
   void wakeUp();
 
   // What the core asks for.
@@ -111,8 +112,10 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
-  bool ended_ = false;  // the program has; only a reset starts another
-  bool quits_ = false;  // and the simulation with it
+  uint32_t activity_ = 0;  // as the power unit knows it
+  bool isOff_ = false;     // switched off in its sleep
+  bool ended_ = false;     // the program has; only a reset starts another
+  bool quits_ = false;     // and the simulation with it
   bool lockedUp_ = false;
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;

@@ -302,7 +302,7 @@ std::vector<kt::Wire> wireRows() {
       {"cpu0core_ppu.ppuhwstat", "pdcm.pd_cpu0core_hwstate"},
       {"crypto_ppu.ppuhwstat", "pdcm.pd_cc_hwstate"},
       {"cpu0core_ppu.ppuhwstat", "acg_cpu0.master_ppuhwstat"},
-      {"acg_cpu0.wake_request", "cpu0core_ppu.wakerequest"},
+      {"acg_cpu0.master_wake_request", "cpu0core_ppu.wakerequest"},
       {"sys_ppu.ppuhwstat", "acg_cpu0.slave_ppuhwstat"},
       {"acg_cpu0.wake_request", "sys_ppu.wakerequest"},
 

@@ -8,6 +8,7 @@ const kt::ComponentType& KESTR_AccessControlGate::type() {
                 .kind = "Other",
                 .parameters = {{"enabled", &Self::enabled, true, "Whether the gate is enabled"}},
                 .ports = {{"wake_request", &Self::wake_request},
+                          {"master_wake_request", &Self::master_wake_request},
                           {"master_ppuhwstat", &Self::master_ppuhwstat},
                           {"slave_ppuhwstat", &Self::slave_ppuhwstat},
                           {"ext_gate", &Self::ext_gate}},
@@ -22,7 +23,7 @@ uint32_t KESTR_AccessControlGate::remap(tq::RemapRequest& request) {
   if (!enabled || request.attributes.isDebug()) return tq::kPass;
   if (closed_) return tq::kBusError;
   if (masterOn_ && slaveOn_) return tq::kPass;
-  wake_request.drive(true);
+  requestPower(true);
   return tq::kBusError;
 }
 
@@ -30,7 +31,12 @@ void KESTR_AccessControlGate::onReset(int) {
   closed_ = false;
   masterOn_ = slaveOn_ = true;
   forgetRoutes();
-  wake_request.drive(false);
+  requestPower(false);
+}
+
+void KESTR_AccessControlGate::requestPower(bool on) {
+  wake_request.drive(on);
+  master_wake_request.drive(on);
 }
 
 void KESTR_AccessControlGate::close(kt::Signal::State state) {
@@ -43,5 +49,5 @@ void KESTR_AccessControlGate::power(bool& isOn, uint32_t status) {
   const bool turnsOn = (status & 0xFFFF) == kOn;
   if (std::exchange(isOn, turnsOn) == turnsOn || !enabled) return;
   forgetRoutes();
-  if (masterOn_ && slaveOn_) wake_request.drive(false);
+  if (masterOn_ && slaveOn_) requestPower(false);
 }

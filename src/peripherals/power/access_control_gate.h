@@ -17,10 +17,12 @@ class KESTR_AccessControlGate final : public tq::Gate {
   void masterPower(uint32_t status) { power(masterOn_, status); }
   void slavePower(uint32_t status) { power(slaveOn_, status); }
   void power(bool& isOn, uint32_t status);
+  void requestPower(bool on);
 
   bool enabled;
 
-  kt::Signal wake_request, ext_gate;
+  kt::Signal wake_request, master_wake_request;  // apart, since units on one line would hear each other
+  kt::Signal ext_gate;
   kt::Value master_ppuhwstat, slave_ppuhwstat;
 
   bool closed_ = false;

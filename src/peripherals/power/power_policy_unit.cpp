@@ -540,7 +540,7 @@ void PPUv1::raiseDenied(Modes before, Modes wanted) {
 }
 
 void PPUv1::statusChanged() {
-  statusUpdate_.raise();
+  if (modes(PWSR).power != reportedMode_) statusUpdate_.raise();
   const bool isHeldBack = is_core_ppu && wakeActivity_ == 1 << On && modes(PWSR).power < Retaining;
   if (isHeldBack && !std::exchange(wakesLater_, true)) delayedWake_.raise();
 }
