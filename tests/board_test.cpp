@@ -7,6 +7,7 @@
 #include "framework/text.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
+#include "peripherals/device_bench.h"
 #include "peripherals/display/two_wire_master.h"
 #include "platform/top.h"
 #include "time/manual_scheduler.h"
@@ -236,12 +237,16 @@ TEST_F(BoardTest, ASoftwareResetRestartsTheBoardOnceAndTellsItsCause) {
   port<Signal>("cpu0.sysreset").setValue.addBinding([&heard](Signal::State state) {
     heard += state == Signal::State::Set ? '+' : '-';
   });
+  SignalProbe debugging(port<Signal>("cpu0.dbgen"));
   Master main(*this, "zep_kalu2_board.tqbus");
   constexpr uint64_t kSystemControl = 0x58021000;
+  EXPECT_TRUE(main.generator->write32(kSystemControl + 0x008, 1));
+  EXPECT_EQ(debugging.changes, "-");
   for (const char* expected : {"+-", "+-+-"}) {
     EXPECT_TRUE(main.generator->write32(kSystemControl + 0x108, 1u << 9));
     EXPECT_EQ(heard, expected) << "a second request works like the first";
   }
+  EXPECT_TRUE(debugging.isActive) << "a reset lets debuggers in";
   uint32_t syndrome = 0;
   EXPECT_TRUE(main.generator->read32(kSystemControl + 0x100, syndrome));
   EXPECT_EQ(syndrome, 1u | 1u << 5);

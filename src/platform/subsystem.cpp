@@ -386,6 +386,7 @@ const kt::ComponentType& Subsystem::type() {
 void Subsystem::onBuilt() {
   // The two memory banks lie side by side, once more at the secure address.
   const uint64_t size = VM_BANK_SIZE * 1024;
+  dynamic_cast<KALU2_SecureCtrl&>(*findChild("secure_control_register_block")).setInternalMemory(2 * size);
   for (uint64_t base : {0x21000000, 0x31000000}) {
     map({"tqbusdecoder", base, base + size - 1, "mpc_kestr3_internal_sram0.tqbus_s", base});
     map({"tqbusdecoder", base + size, base + 2 * size - 1, "mpc_kestr3_internal_sram1.tqbus_s", base + size});

@@ -29,6 +29,7 @@ struct PPUv1::Row {
   bool isWritable;
   uint32_t bits;  // that exist
   uint32_t reset = 0;
+  const char* resetParameter = nullptr;  // by which a parent may change it; no list shows it
 };
 
 const PPUv1::Row PPUv1::kRows[] = {
@@ -39,10 +40,10 @@ const PPUv1::Row PPUv1::kRows[] = {
     {0x014, "PPU_MISR", false, 0xFFFF01},
     {0x018, "PPU_STSR", false, 0xFF},
     {UNLK, "PPU_UNLK", true, 0x1},
-    {0x020, "PPU_PWCR", true, 0xFF07FFFF},
+    {0x020, "PPU_PWCR", true, 0xFF07FFFF, 0, "ppu_pwcr_reset_value"},
     {0x024, "PPU_PTCR", true, 0x3},
-    {IMR, "PPU_IMR", true, 0x3F, 0x3A},
-    {AIMR, "PPU_AIMR", true, 0x1F, 0x1E},
+    {IMR, "PPU_IMR", true, 0x3F, 0, "ppu_imr_reset_value"},
+    {AIMR, "PPU_AIMR", true, 0x1F, 0, "ppu_aimr_reset_value"},
     {ISR, "PPU_ISR", true, 0xFF07FFBF},
     {AISR, "PPU_AISR", true, 0x1B},
     {IESR, "PPU_IESR", true, 0x3FFFFF},
@@ -54,9 +55,9 @@ const PPUv1::Row PPUv1::kRows[] = {
     {0x164, "PPU_EDTR1", true, 0xFFFF},
     {0x170, "PPU_DCDR0", true, 0xFFFFFF},
     {0x174, "PPU_DCDR1", true, 0xFFFF},
-    {IDR0, "PPU_IDR0", false, 0x3FF7FFFF},
-    {IDR1, "PPU_IDR1", false, 0x777},
-    {0xFC8, "PPU_IIDR", false, 0xFFFFFFFF, 0x43B},
+    {IDR0, "PPU_IDR0", false, 0x3FF7FFFF, 0, "ppu_idr0_reset_value"},
+    {IDR1, "PPU_IDR1", false, 0x777, 0, "ppu_idr1_reset_value"},
+    {0xFC8, "PPU_IIDR", false, 0xFFFFFFFF, 0x43B, "ppu_iidr_reset_value"},
     {0xFCC, "PPU_AIDR", false, 0xFF, 0x11},
     {0xFD0, "PPU_PIDR_4", false, 0xFF, 0x04},
     {0xFD4, "PPU_PIDR_5", false, 0xFF},
@@ -251,18 +252,31 @@ void PPUv1::composeIdentification() {
                {On, 8, 1u + dynamic_on},
                {9, 9, 1u + dynamic_warm_reset}};
   staticModes_ = dynamicModes_ = 0;
-  at(IDR0) = device_channels | num_opmode_cfg << 4;
+  auto setBits = [this](Offset offset, uint32_t value, int first, int count) {
+    const uint32_t mask = (1u << count) - 1;
+    at(offset) = (at(offset) & ~(mask << first)) | (value & mask) << first;
+  };
+  setBits(IDR0, device_channels, 0, 4);
+  setBits(IDR0, num_opmode_cfg, 4, 4);
   for (const auto& [mode, bit, support] : kinds) {
     const uint32_t isStatic = support > 0, isDynamic = support > 1;
     staticModes_ |= isStatic << mode;
     dynamicModes_ |= isDynamic << mode;
-    at(IDR0) |= isStatic << (8 + bit) | isDynamic << (20 + bit);
+    setBits(IDR0, isStatic, 8 + bit, 1);
+    setBits(IDR0, isDynamic, 20 + bit, 1);
   }
-  at(IDR1) = uint32_t{lock_support} << 2 | op_active_cfg << 10;
+  setBits(IDR1, lock_support, 2, 1);
+  setBits(IDR1, op_active_cfg, 10, 1);
 }
 
 void PPUv1::onReset(int) {
-  for (const Row& row : kRows) words_[row.offset / 4] = row.reset;
+  for (const Row& row : kRows) {
+    uint32_t value = row.reset;
+    if (row.resetParameter) given_[row.resetParameter].getUInt32(value);
+    words_[row.offset / 4] = value & row.bits;
+  }
+  at(IMR) |= 0x3A;
+  at(AIMR) |= 0x1E;
   irq.drive(false);
   composeIdentification();
   powerIsDynamic_ = default_pwr_dyn_en;

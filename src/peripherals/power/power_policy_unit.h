@@ -17,7 +17,7 @@
 class PPUv1 final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
-  using WroughtComponent::WroughtComponent;
+  explicit PPUv1(const kt::Creation& creation) : WroughtComponent(creation), given_(creation.params) {}
 
  private:
   enum Offset : uint32_t;
@@ -94,6 +94,7 @@ class PPUv1 final : public kt::WroughtComponent {
   kt::Value ppuhwstat;
   kt::PChannel devpactive;
 
+  const kt::Params given_;
   std::array<uint32_t, 1024> words_{};
   uint32_t staticModes_ = 0;  // a bit for each power mode that may be a policy, or a dynamic target
   uint32_t dynamicModes_ = 0;

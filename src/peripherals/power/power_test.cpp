@@ -38,6 +38,9 @@ TEST(PowerPolicyUnit, IdentifiesWhatItsParametersSupport) {
   EXPECT_EQ(all.read(0xFE0), 0xB6u);
   uint32_t value;
   EXPECT_FALSE(all.bus->read32(2, value));
+  PolicyBench renamed({{"ppu_iidr_reset_value", "0x20"}, {"ppu_idr0_reset_value", "0x40200"}});
+  EXPECT_EQ(renamed.read(0xFC8), 0x20u);
+  EXPECT_EQ(renamed.read(0xFB0), PolicyBench().read(0xFB0) | 0x40200);
 }
 
 TEST(PowerPolicyUnit, FollowsAStaticPolicyWhenTheDeviceLetsIt) {

@@ -19,7 +19,7 @@ kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, u
                 {"busslave.device", &Mpc::registers_},
                 {&Mpc::gatingDisabled_, "gating_disabled_thread_event.control"},
                 {"idau_invalidate_region", &Mpc::invalidateRegion}};
-  type.registers = {
+  const kt::Register registers[] = {
       {0x000, "CTRL", {reads(&Mpc::control_).read, writes(&Mpc::writeControl).write}, "CTRL"},
       {0x010, "BLK_MAX", reads(&Mpc::BLK_MAX), "BLK_MAX"},
       {0x014, "BLK_CFG", reads(&Mpc::blockConfig_), "BLK_CFG"},
@@ -42,6 +42,8 @@ kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, u
       {0xFF4, "CIDR1", constant(0xF0), "Component ID 1"},
       {0xFF8, "CIDR2", constant(0x05), "Component ID 2"},
       {0xFFC, "CIDR3", constant(0xB1), "Component ID 3"}};
+  type.registers.insert(type.registers.end(), std::begin(registers), std::end(registers));
+  std::ranges::sort(type.registers, {}, &kt::Register::offset);
   return Gate::describe(std::move(type));
 }
 
@@ -168,6 +170,7 @@ const kt::ComponentType& KESTR3_MemoryProtectionController::type() {
             {"IRQ_ENABLE_RD", &Mpc::IRQ_ENABLE_RD, true, "Interrupt enable read"},
             {"IRQ_ENABLE_WR", &Mpc::IRQ_ENABLE_WR, true, "Interrupt enable write"}},
        .ports = {{"cfg_sec_resp", &Mpc::cfg_sec_resp}, {"cfg_init_value", &Mpc::cfg_init_value}},
+       .registers = {{0xFEC, "PIDR3", constant(0x00), "Peripheral ID 3"}},
        .make = kt::make<Mpc>},
       0x65);
   return type;

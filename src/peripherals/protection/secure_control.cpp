@@ -22,7 +22,7 @@ constexpr uint32_t kSubsystemNonSecure = 0x1001000;
 constexpr uint64_t kBoardMemorySize = 0x400000;
 constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupported = 1u << 2;
 
-constexpr tq::RegisterRules kBoardRules{.mustBePrivileged = true};
+constexpr tq::RegisterRules kBoardRules{.writesAtWordsOnly = true, .mustBePrivileged = true};
 constexpr tq::RegisterRules kSubsystemRules{
     .writeSizes = 4, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
 

@@ -16,6 +16,10 @@ class KALU2_SecureCtrl final : public tq::Gate {
   static const kt::ComponentType& type();
   explicit KALU2_SecureCtrl(const kt::Creation& creation);
 
+  /// Where the subsystem has memory of its own, there is nothing to refuse: so many bytes from 0x21000000 on,
+  /// and again at the secure alias.
+  void setInternalMemory(uint64_t size) { internalMemory_ = size; }
+
  private:
   using Registers = std::vector<kt::Register>;
 
@@ -119,6 +123,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   bool NSC_CFG_1 = false;
   bool DISABLE_GATING = false;
   uint32_t platform_type = 0;
+  uint64_t internalMemory_ = 0;
   uint32_t FLASH_BLOCK_CFG = 3;
   uint32_t SRAM_BLOCK_CFG = 3;
   bool FLASH_WATERMARK_SUPPORTED = true;

@@ -121,6 +121,8 @@ constexpr uint32_t kWriteProtected = 1u << 5, kErrorResponse = 1u << 4;
 
 uint32_t KALU2_SecureCtrl::remap(tq::RemapRequest& request) {
   if (DISABLE_GATING || request.attributes.isDebug()) return tq::kPass;
+  constexpr uint64_t kInternalMemory = 0x21000000, kSecureAlias = 0x10000000;
+  if ((request.address & ~kSecureAlias) - kInternalMemory < internalMemory_) return tq::kPass;
   const Region region = regionOf(request.address, platform_type);
   const bool isNonSecure = request.attributes.isNonSecure();
   const uint32_t slot = 1u << (request.address >> 12 & 0xF);

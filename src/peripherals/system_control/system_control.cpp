@@ -138,7 +138,7 @@ void KESTR3_SystemControl::onReset(int level) {
     cpuWait_ = cpu0wait | cpu1wait << 1 | cpu2wait << 2 | cpu3wait << 3;
   }
   requests_ &= ~kSoftwareRequest;
-  secureDebug_ = 0x55;  // enabled here, inputs ignored
+  changeSecureDebug(0x55);  // enabled here, inputs ignored
   power_ = 3;
   for (uint32_t cpu = 0; hasCpu(cpu); ++cpu) cpuwait_out[cpu].drive(cpuWait_ >> cpu & 1);
 }
