@@ -106,6 +106,11 @@ class Core {
 
   void setInterrupt(int number, bool asserted);
   void setNonMaskableInterrupt(bool asserted);
+  InterruptController::Line interruptLine(int number) const { return controller_.line(number); }
+  void changeInterruptLine(int number, const InterruptController::Line& line) {
+    controller_.change(number, line);
+    leave_ = true;
+  }
 
   /// The core's own memory at an address, or null if not all `size` bytes lie in it.
   std::byte* localMemory(uint32_t address, uint32_t size);

@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
-#include <stdexcept>
+
+#include "components/core_control.h"
 
 namespace pexim {
 namespace {
@@ -16,24 +17,20 @@ std::string hex(uint32_t value) {
   return text;
 }
 
+using Fault = kt::ProgramError::Kind;
+
 /// The bytes of a file, from which only whole records that lie in it can be taken.
 class Image {
  public:
-  explicit Image(const std::string& path) : path_(path) {
-    std::ifstream file(path, std::ios::binary);
-    char piece[1 << 16];
-    while (file.read(piece, sizeof piece), file.gcount() > 0)
-      bytes_.insert(bytes_.end(), piece, piece + file.gcount());
-    if (!file.is_open() || file.bad()) fail("can't be read");
-  }
+  Image(std::span<const std::byte> bytes, const std::string& name) : bytes_(bytes), name_(name) {}
 
-  [[noreturn]] void fail(const std::string& what) const {
-    throw std::runtime_error("'" + path_ + "' " + what);
+  [[noreturn]] void fail(const std::string& what, Fault fault = Fault::Faulty) const {
+    throw kt::ProgramError(fault, "'" + name_ + "' " + what);
   }
 
   std::span<const std::byte> part(uint64_t offset, uint64_t size) const {
     if (offset > bytes_.size() || size > bytes_.size() - offset) fail("is truncated");
-    return std::as_bytes(std::span(bytes_)).subspan(offset, size);
+    return bytes_.subspan(offset, size);
   }
 
   template <typename Record>
@@ -46,8 +43,8 @@ class Image {
   bool isElf() const { return bytes_.size() >= SELFMAG && std::memcmp(bytes_.data(), ELFMAG, SELFMAG) == 0; }
 
  private:
-  std::string path_;
-  std::vector<char> bytes_;
+  const std::span<const std::byte> bytes_;
+  const std::string& name_;
 };
 
 }  // namespace
@@ -59,8 +56,19 @@ bool looksLikeElf(const std::string& path) {
 }
 
 Program readElf(const std::string& path) {
-  const Image image(path);
-  if (!image.isElf()) image.fail("is no ELF file");
+  std::ifstream file(path, std::ios::binary);
+  std::vector<char> bytes;
+  char piece[1 << 16];
+  while (file.read(piece, sizeof piece), file.gcount() > 0)
+    bytes.insert(bytes.end(), piece, piece + file.gcount());
+  const auto image = std::as_bytes(std::span(bytes));
+  if (!file.is_open() || file.bad()) Image(image, path).fail("can't be read", Fault::Unreadable);
+  return readElf(image, path);
+}
+
+Program readElf(std::span<const std::byte> bytes, const std::string& name) {
+  const Image image(bytes, name);
+  if (!image.isElf()) image.fail("is no ELF file", Fault::UnknownFormat);
   const auto header = image.record<Elf32_Ehdr>(0);
   if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB ||
       header.e_machine != EM_RISCV)

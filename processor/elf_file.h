@@ -23,7 +23,9 @@ struct Program {
 /// True if the file starts like an ELF file of any kind.
 bool looksLikeElf(const std::string& path);
 
-/// Reads and checks a file. Throws std::runtime_error with the file's name and what is wrong with it.
+/// Reads and checks a file, or an image of that name in memory. Throws a kt::ProgramError with the name and
+/// what is wrong.
 Program readElf(const std::string& path);
+Program readElf(std::span<const std::byte> image, const std::string& name);
 
 }  // namespace pexim

@@ -74,6 +74,19 @@ void InterruptController::setLine(int line, bool state) {
   chooseBest();
 }
 
+InterruptController::Line InterruptController::line(int number) const {
+  const int source = number + 1;
+  return {priority_[source], enabled_[source], pending_[source], asserted_[source]};
+}
+
+void InterruptController::change(int number, const Line& line) {
+  const int source = number + 1;
+  priority_[source] = line.priority & kHighestPriority;
+  enabled_[source] = line.enabled;
+  pending_[source] = line.pending;
+  chooseBest();
+}
+
 uint32_t InterruptController::peek(uint32_t offset) const {
   if (offset <= kLines * 4) return priority_[offset / 4];
   if (offset >= kPendingBits && offset < kPendingBits + 0x80) return wordOf(pending_, offset - kPendingBits);

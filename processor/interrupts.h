@@ -37,6 +37,14 @@ class InterruptController {
   uint32_t peek(uint32_t offset) const;
   void write(uint32_t offset, uint32_t value);
 
+  /// One line as debuggers see it. They can change all but `asserted`.
+  struct Line {
+    uint8_t priority;
+    bool enabled, pending, asserted;
+  };
+  Line line(int number) const;
+  void change(int number, const Line& line);
+
   bool requests() const { return priority_[best_] > threshold_; }
 
  private:

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "components/checkpoint.h"
-#include "elf_file.h"
+#include "components/core_control.h"
 #include "processor_view.h"
 #include "saved_state.h"
 
@@ -187,23 +187,22 @@ void Processor::onDisconnect() {
 // Programs.
 
 void Processor::loadApplicationFile(const std::string& file) {
-  if (looksLikeElf(file)) loadProgram(file);
+  if (looksLikeElf(file)) loadProgram(readElf(file), file);
 }
 
-void Processor::loadProgram(const std::string& file) {
-  const Program program = readElf(file);
+void Processor::loadProgram(const Program& program, const std::string& name) {
   for (const Program::Segment& segment : program.segments) {
     const auto* data = reinterpret_cast<const uint8_t*>(segment.data.data());
     if (view().writeMemory(segment.address, {data, segment.data.size()}, 8) != segment.data.size()) {
       char address[12];
       std::snprintf(address, sizeof address, "0x%08x", segment.address);
-      throw std::runtime_error("'" + file + "' has a segment at " + address +
-                               ", where the board has no memory for it");
+      throw kt::ProgramError(kt::ProgramError::Kind::Faulty, "'" + name + "' has a segment at " + address +
+                                                                 ", where the board has no memory for it");
     }
   }
   restart();
   core.jump(program.entry);
-  semihosting_.commandLine = file;
+  semihosting_.commandLine = name;
 }
 
 void Processor::write(Stream stream, std::string_view text) {
@@ -238,7 +237,7 @@ void Processor::threadProc() {
 
 bool Processor::canRun() const {
   return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !lockedUp_ &&
-         !core.asleep();
+         !hold_.disabled && !hold_.forDebugger && !core.asleep();
 }
 
 /// In a sleep the power may go. What wakes the core is watched even then.
@@ -251,32 +250,36 @@ void Processor::sleep() {
   console_->flush();
   constexpr uint64_t forGood = uint64_t{1} << 40;
   const uint64_t cycles =
-      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stopAtCycle_ - core.cycles());
+      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stepEnd.cycle - core.cycles());
   if (cycles < forGood && frequency_ > 0)
     alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
-  if (core.cycles() >= stopAtCycle_) endStep();
+  if (core.cycles() >= stepEnd.cycle) endStep();
 }
 
 void Processor::runQuantum() {
   const uint64_t budget =
       std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
-  const uint64_t left = std::min(stopAtCycle_ - core.cycles(), stopAtInstruction_ - core.instructions());
+  const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
+  isExecuting_ = true;
   const Stop stop =
       left <= Core::kLongestBlock ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
+  isExecuting_ = false;
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
   // What others hear of, they hear when simulated time has come as far as the program.
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
-  if (core.cycles() >= stopAtCycle_ || core.instructions() >= stopAtInstruction_) endStep();
+  if (core.cycles() >= stepEnd.cycle || core.instructions() >= stepEnd.instruction) endStep();
 }
 
 void Processor::endStep() {
-  stopAtCycle_ = stopAtInstruction_ = kNever;
+  constexpr StepEnd never;
+  if (core.cycles() >= stepEnd.cycle) stepEnd.cycle = never.cycle;
+  if (core.instructions() >= stepEnd.instruction) stepEnd.instruction = never.instruction;
   view().pause();
 }
 
@@ -362,6 +365,11 @@ void Processor::setInterrupt(uint32_t line, Signal::State state) {
   wakeUp();
 }
 
+void Processor::changeInterruptLine(int number, const InterruptController::Line& line) {
+  core.changeInterruptLine(number, line);
+  wakeUp();
+}
+
 void Processor::setNonMaskableInterrupt(Signal::State state) {
   core.setNonMaskableInterrupt(state == Signal::State::Set);
   wakeUp();
@@ -396,6 +404,12 @@ void Processor::restart() {
 
 void Processor::setWait(Signal::State state) {
   waiting_ = state == Signal::State::Set;
+  core.stop();
+  wakeUp();
+}
+
+void Processor::setHold(const Hold& hold) {
+  hold_ = hold;
   core.stop();
   wakeUp();
 }

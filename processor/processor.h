@@ -2,11 +2,14 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "bus_access.h"
 #include "console.h"
+#include "elf_file.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"
 
@@ -31,14 +34,27 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Console& console() { return *console_; }
 
   void loadApplicationFile(const std::string& file) override;
-  /// Reads a program into memory; the core starts there until the next reset. Throws with the reason if it
-  /// can't.
-  void loadProgram(const std::string& file);
+  /// Puts a program into memory; the core starts there until the next reset. Throws a kt::ProgramError.
+  void loadProgram(const Program& program, const std::string& name);
 
-  /// Lets the simulation stop when so much more has been done.
-  void stopAfterInstructions(uint64_t count) { stopAtInstruction_ = core.instructions() + count; }
-  void stopAfterCycles(uint64_t count) { stopAtCycle_ = core.cycles() + count; }
-  void cancelStep() { stopAtInstruction_ = stopAtCycle_ = ~uint64_t{0}; }
+  /// The counts at which the simulation is to stop.
+  struct StepEnd {
+    uint64_t instruction = ~uint64_t{0}, cycle = ~uint64_t{0};
+  };
+  StepEnd stepEnd;
+
+  /// Why the core stands still though the board lets it run.
+  struct Hold {
+    bool disabled = false, forDebugger = false;
+  };
+  const Hold& hold() const { return hold_; }
+  void setHold(const Hold& hold);
+  void changeInterruptLine(int number, const InterruptController::Line& line);
+  /// Between two instructions, and not in a reset.
+  bool isAtRest() const { return !isExecuting_ && !inPowerReset_ && !inSystemReset_; }
+
+  /// Who serves semihosting calls in place of the core, if it wants to.
+  std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter)> semihostingService;
 
  private:
   void onBuilt() override;
@@ -90,6 +106,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void semihostingCall() override { semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   size_t read(std::span<char> buffer) override { return console_->read(buffer); }
+  std::optional<uint32_t> serveInstead(uint32_t operation, uint32_t parameter) override {
+    return semihostingService ? semihostingService(operation, parameter) : std::nullopt;
+  }
   void exit(uint32_t code, const std::string& reason) override;
 
   tq::Bus idau;
@@ -126,7 +145,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   double frequency_ = 0;
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
   bool pauseRequested_ = false;
-  uint64_t stopAtInstruction_ = ~uint64_t{0}, stopAtCycle_ = ~uint64_t{0};
+  Hold hold_;
+  bool isExecuting_ = false;
 };
 
 }  // namespace pexim

@@ -114,11 +114,6 @@ void ProcessorView::addMemory() {
 }
 
 /// Whether the core finds something of its own at an address, and not what the bus has there.
-bool ProcessorView::isOwn(uint32_t address) {
-  uint32_t value;
-  return processor_.core.localMemory(address, 1) || processor_.core.peekInterrupts(address, value);
-}
-
 size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
   if (const std::byte* memory = processor_.core.localMemory(address, data.size())) {
@@ -144,6 +139,11 @@ size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> dat
 
 // Running.
 
+KUInterface* ProcessorView::ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) {
+  KUInterface* found = ComponentKUMO::ObtainInterface(ifName, minRev, actualRev);
+  return found ? found : control_.ObtainInterface(ifName, minRev, actualRev);
+}
+
 KUMOReturn_t ProcessorView::KUMOXfaceBypass(uint32_t commandLength, const char* command,
                                             uint32_t maxResponseLength, char* response) {
   constexpr std::string_view steps = "Quarnel-Step64:";
@@ -165,11 +165,11 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
     if (cycles)
-      processor_.stopAfterCycles(count);
+      processor_.stepEnd.cycle = processor_.core.cycles() + count;
     else
-      processor_.stopAfterInstructions(count);
+      processor_.stepEnd.instruction = processor_.core.instructions() + count;
     const Status status = run();
-    if (status != KUMO_STATUS_OK) processor_.cancelStep();
+    if (status != KUMO_STATUS_OK) processor_.stepEnd = {};
     return status;
   });
 }
@@ -201,7 +201,7 @@ uint64_t ProcessorView::KUMOGetPC() {
 
 KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filename) {
   try {
-    processor_.loadProgram(filename);
+    control_.loadProgram(filename);
     return KUMO_STATUS_OK;
   } catch (const std::runtime_error& error) {
     return fail(KUMO_STATUS_GeneralError, error.what());
@@ -241,12 +241,12 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
     const bool matches = request.enabled && request.type == (isCode ? KUMO_BPT_PROGRAM : KUMO_BPT_MEMORY) &&
                          first <= lastHit && last >= hit.address &&
-                         (request.address.location.spaceId != busSpace_ || !isOwn(hit.address));
+                         (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address));
     if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
     if (hits_[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);
     if (!request.continueExecution) {
-      processor_.cancelStep();
+      processor_.stepEnd = {};
       pause();
     }
     if (request.temporary) KUMOBptClear(breakpoint.bptNumber);
@@ -267,9 +267,8 @@ KUMODisassemblerStatus ProcessorView::Disassembler::GetDisassembly(KUMODisassemb
     view_.KUMOMemRead(from, 4, 1, reinterpret_cast<uint8_t*>(&word), &read, false);
     const uint32_t length = decode(word).length;
     if (read < length) return i ? KUMO_DISASSEMBLER_STATUS_OK : KUMO_DISASSEMBLER_STATUS_ILLEGAL_ADDRESS;
-    char opcode[12];
-    std::snprintf(opcode, sizeof opcode, length == 2 ? "%04x" : "%08x", length == 2 ? word & 0xffff : word);
-    callback->ReceiveDisassembly(nextAddr, opcode, disassemble(word, nextAddr.addr).c_str());
+    const auto [opcode, text] = view_.control_.disassemble(word, nextAddr.addr);
+    callback->ReceiveDisassembly(nextAddr, opcode.c_str(), text.c_str());
     nextAddr.addr += length;
   }
   return KUMO_DISASSEMBLER_STATUS_OK;

@@ -7,6 +7,7 @@
 
 #include "components/view/component_kumo.h"
 #include "core.h"
+#include "processor_control.h"
 
 namespace pexim {
 
@@ -24,6 +25,7 @@ class ProcessorView final : public kt::ComponentKUMO {
   void reportHit(const Core::Hit& hit);
   void pause();
 
+  eslapi::KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override;
   Status KUMOXfaceBypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
                          char* response) override;
   Status KUMOExecSingleStep(uint32_t instructionCount, int8_t stepCycle, int8_t stepOver) override;
@@ -67,10 +69,9 @@ class ProcessorView final : public kt::ComponentKUMO {
   void onModeChange(eslapi::KUMOExecModeNumber_t mode) override;
   Status step(uint64_t count, bool cycles);
 
-  bool isOwn(uint32_t address);
-
   Processor& processor_;
   uint32_t busSpace_ = 0;  // the id of the memory space without the core's own memories
+  ProcessorControl control_{processor_};
   Disassembler disassembler_{*this};
   std::map<uint32_t, uint32_t> hits_;  // of breakpoints that ignore the first ones, by id
 };

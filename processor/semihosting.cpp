@@ -41,7 +41,11 @@ constexpr uint32_t kLongestText = 1 << 20;
 
 }  // namespace
 
-void Semihosting::call() { core_.x[10] = serve(core_.x[10], core_.x[11]); }
+void Semihosting::call() {
+  const uint32_t operation = core_.x[10], parameter = core_.x[11];
+  const auto result = host_.serveInstead(operation, parameter);
+  core_.x[10] = result ? *result : serve(operation, parameter);
+}
 
 uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
   const auto argument = [&](int index) { return word(parameter + 4 * index); };

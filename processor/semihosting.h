@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -17,6 +18,8 @@ class Host {
   virtual void write(Stream stream, std::string_view text) = 0;
   /// Returns how many characters there were, up to the size of the buffer; 0 if none will come.
   virtual size_t read(std::span<char> buffer) = 0;
+  /// The result of a call that somebody else has served.
+  virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
   virtual void exit(uint32_t code, const std::string& reason) = 0;
 
  protected:
