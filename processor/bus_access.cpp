@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <utility>
 
 namespace pexim {
 
@@ -15,11 +14,12 @@ void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& 
   masterId_ = id;
 }
 
-tq::Routes& BusAccess::routesOf(const Access& access, bool debug) {
+tq::RouteTables& BusAccess::routesOf(const Access& access, bool debug) {
   const bool expansion = isExpansion(access.address), fetch = access.kind == Access::Kind::Fetch;
-  const bool nonSecure = isNonSecure(access.address);
-  tq::Routes*& known = routes_[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
-                               access.exclusive << 4 | debug << 5];
+  const AttributedRegion* region = regions_.find(access.address);
+  const bool nonSecure = region && region->isAccessedNonSecure();
+  tq::RouteTables*& known = routes_[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
+                                    access.exclusive << 4 | debug << 5];
   if (!known) {
     TransactionAttributes attributes{.masterId = masterId_};
     attributes.set(TransactionAttributes::kPrivileged, access.privileged);
@@ -33,12 +33,12 @@ tq::Routes& BusAccess::routesOf(const Access& access, bool debug) {
 }
 
 Outcome BusAccess::transfer(Access& access) {
-  tq::Routes& way = routesOf(access);
-  lastWay_ = &way;
+  tq::RouteTables& routes = routesOf(access);
+  lastRoutes_ = &routes;
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
-  const Tx_Result result = access.kind == Access::Kind::Write ? way.write.access(access.address, record)
-                                                              : way.read.access(access.address, record);
+  const Tx_Result result = access.kind == Access::Kind::Write ? routes.write.access(access.address, record)
+                                                              : routes.read.access(access.address, record);
   switch (result) {
     case Tx_Result::OK:
       return Outcome::Done;
@@ -55,7 +55,7 @@ Window BusAccess::window(const Access& access) const {
   if (access.exclusive) return {};
   const bool write = access.kind == Access::Kind::Write;
   const uint32_t first = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
-  const uint8_t* host = write ? lastWay_->write.direct(first, 1) : lastWay_->read.direct(first, 1);
+  const uint8_t* host = write ? lastRoutes_->write.direct(first, 1) : lastRoutes_->read.direct(first, 1);
   return {first, static_cast<uint32_t>(first + tq::kPageSize - 1),
           reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host)), !write, write};
 }
@@ -77,40 +77,24 @@ size_t BusAccess::inUnits(uint32_t address, std::span<Byte> data, uint32_t unit,
 }
 
 size_t BusAccess::debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
-  return inUnits(address, data, unit,
-                 [](tq::Routes& way, uint32_t at, auto& record) { return way.read.access(at, record); });
+  return inUnits(address, data, unit, [](tq::RouteTables& routes, uint32_t at, auto& record) {
+    return routes.read.access(at, record);
+  });
 }
 
 size_t BusAccess::debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
-  return inUnits(address, data, unit,
-                 [](tq::Routes& way, uint32_t at, auto& record) { return way.write.access(at, record); });
+  return inUnits(address, data, unit, [](tq::RouteTables& routes, uint32_t at, auto& record) {
+    return routes.write.access(at, record);
+  });
 }
 
-void BusAccess::forgetAttribution(uint32_t first, uint32_t last) {
-  std::erase_if(regions_, [&](const Region& region) { return region.first <= last && region.last >= first; });
-}
-
-bool BusAccess::isNonSecure(uint32_t address) {
-  for (Region& region : regions_) {
-    if (address < region.first || address > region.last) continue;
-    std::swap(region, regions_.front());
-    return regions_.front().nonSecure;
-  }
+bool BusAccess::askAttribution(uint64_t address, AttributedRegion& region) {
   if (attribution_->read.isUnbound()) return false;
-
-  // The unit answers the region in which the address lies: its first and last address, and its attributes.
-  constexpr uint32_t unitSize = 32;
-  constexpr uint64_t nonSecure = 1 << 9, exempt = 1 << 11;
-  uint64_t answer[4] = {};
   const TransactionAttributes attributes{.attributes = TransactionAttributes::kPrivileged,
                                          .masterId = masterId_};
   tq::DataTransferRecord record{
-      .data = reinterpret_cast<uint8_t*>(answer), .beats = 4, .widthCode = 3, .attributes = &attributes};
-  if (attribution_->read({address & ~(unitSize - 1), &record}) != Tx_Result::OK) return false;
-  const Region region{static_cast<uint32_t>(answer[0]), static_cast<uint32_t>(answer[1]),
-                      (answer[2] & nonSecure) && !(answer[2] & exempt)};
-  if (address >= region.first && address <= region.last) regions_.push_back(region);
-  return region.nonSecure;
+      .data = reinterpret_cast<uint8_t*>(&region), .beats = 4, .widthCode = 3, .attributes = &attributes};
+  return attribution_->read({address, &record}) == Tx_Result::OK;
 }
 
 }  // namespace pexim

@@ -5,8 +5,8 @@
 #include <array>
 #include <cstdint>
 #include <span>
-#include <vector>
 
+#include "bus/interconnect/attributed_region.h"
 #include "bus/masters/bus_master.h"
 #include "core.h"
 
@@ -31,25 +31,21 @@ class BusAccess {
   size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
   size_t debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
 
-  void forgetAttribution(uint32_t first, uint32_t last);
+  void forgetAttribution(uint32_t first, uint32_t last) { regions_.forget({first, last}); }
 
  private:
-  struct Region {
-    uint32_t first, last;
-    bool nonSecure;
-  };
-
-  tq::Routes& routesOf(const Access& access, bool debug = false);
-  bool isNonSecure(uint32_t address);
+  tq::RouteTables& routesOf(const Access& access, bool debug = false);
+  bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
 
   std::array<tq::BusMaster*, 2> masters_{};
   tq::Bus* attribution_ = nullptr;
   uint32_t masterId_ = 0;
-  std::vector<Region> regions_;  // the last one used is the first
-  tq::Routes* lastWay_ = nullptr;
-  std::array<tq::Routes*, 64> routes_{};  // by the bits that tell accesses apart
+  KnownRegions regions_{
+      [this](uint64_t address, AttributedRegion& region) { return askAttribution(address, region); }};
+  tq::RouteTables* lastRoutes_ = nullptr;
+  std::array<tq::RouteTables*, 64> routes_{};  // by the bits that tell accesses apart
 };
 
 }  // namespace pexim

@@ -3,7 +3,7 @@
 #include <bit>
 #include <utility>
 
-#include "bus/whole_transactions.h"
+#include "bus/serve_bus.h"
 
 namespace tq {
 
@@ -35,11 +35,7 @@ const kt::ComponentType& BusSlave::type() {
 }
 
 BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
-  tqbus_s_.doReadAccess.addBinding(
-      [this](DownstreamRequest<AccessRead>* request) { return access(*request); });
-  tqbus_s_.doWriteAccess.addBinding(
-      [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
-  serveWholeTransactions(tqbus_s_);
+  serveBus(tqbus_s_, *this);
   trace.registerEventSource(unmonitoredExclusive_);
   device_.revokePrefetch.addBinding(this, &BusSlave::takeBack);
 
@@ -54,13 +50,13 @@ BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
     return page(address).writeStorage(address, limit ? *limit : end);
   });
   control_.provideReadStorage.addBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
-    provideStorage(base, limit, storage, nullptr);
+    provideStorage(base, limit, accessType::Read, storage);
   });
   control_.provideWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-    provideStorage(base, limit, nullptr, storage);
+    provideStorage(base, limit, accessType::Write, storage);
   });
   control_.provideReadWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-    provideStorage(base, limit, storage, storage);
+    provideStorage(base, limit, accessType::ReadWrite, storage);
   });
   control_.getRegionIterHandle.addBinding(this, &BusSlave::openRegionList);
   control_.getNextRegionInfo.addBinding(this, &BusSlave::nextRegion);
@@ -165,18 +161,17 @@ void BusSlave::setAccess(uint64_t base, uint64_t limit, accessType type, accessM
   });
 }
 
-void BusSlave::provideStorage(uint64_t base, uint64_t limit, const uint8_t* forReading,
-                              const uint8_t* forWriting) {
+void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage) {
   const Range range = upTo(base, limit);
-  auto atZero = [base](const uint8_t* storage) {
-    return storage ? reinterpret_cast<uintptr_t>(storage) - base : 0;
-  };
-  for (auto& [pageBase, page] : pages_) {
-    if (range.contains(Range::page(pageBase))) page.forgetContents();
+  const uintptr_t atZero = storage ? reinterpret_cast<uintptr_t>(storage) - base : 0;
+  if (!storage) {
+    for (auto& [pageBase, page] : pages_) {
+      if (range.contains(Range::page(pageBase))) page.forgetContents();
+    }
   }
-  changeRegions(range, [&](SlaveRegion& region) {
-    region.readStorage = atZero(forReading);
-    region.writeStorage = atZero(forWriting);
+  changeRegions(range, [=](SlaveRegion& region) {
+    if (type != accessType::Write) region.readStorage = atZero;
+    if (type != accessType::Read) region.writeStorage = atZero;
   });
 }
 

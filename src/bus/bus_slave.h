@@ -17,14 +17,15 @@ class BusSlave final : public kt::WroughtComponent {
   static const kt::ComponentType& type();
   explicit BusSlave(const kt::Creation& creation);
 
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request);
+
  private:
   friend class MemoryPage;
   using PageMap = std::map<uint64_t, MemoryPage>;
 
   void onBuilt() override;
 
-  template <class Access>
-  Tx_Result access(DownstreamRequest<Access>& request);
   MemoryPage& page(uint64_t localAddress);
   /// The device serves the access, one call for each beat.
   template <class Access>
@@ -33,7 +34,7 @@ class BusSlave final : public kt::WroughtComponent {
   Tx_Result callDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record);
   void setFillPattern(uint32_t first, uint32_t second);
   void setAccess(uint64_t base, uint64_t limit, accessType type, accessMode mode);
-  void provideStorage(uint64_t base, uint64_t limit, const uint8_t* forReading, const uint8_t* forWriting);
+  void provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage);
   template <class Change>
   void changeRegions(Range range, Change change);
   void takeBack(Range localAddresses);

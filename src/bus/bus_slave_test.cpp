@@ -66,6 +66,11 @@ TEST_F(BusSlaveTest, ServesTheOwnersMemoryWhereItIsGiven) {
   EXPECT_EQ(read(4), 8u) << "nobody sees what is written to a ROM";
   rom[1] = 9;
   EXPECT_EQ(read(4), 9u);
+  uint32_t written[0x400] = {};
+  control.provideWriteStorage(0, sizeof written, reinterpret_cast<uint8_t*>(written));
+  EXPECT_TRUE(bus->write32(4, 77));
+  EXPECT_EQ(written[1], 77u);
+  EXPECT_EQ(read(4), 9u) << "reads still come from the ROM";
   control.provideReadStorage(0, sizeof rom, nullptr);
   EXPECT_EQ(read(4), 0u);
 }

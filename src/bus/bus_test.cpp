@@ -115,6 +115,51 @@ TEST_F(BusTest, LetsAnIntermediarySeeEveryAccess) {
   EXPECT_EQ(resultOfRead(kMemory + 0x10), Tx_Result::SLVERR);
 }
 
+TEST_F(BusTest, FindsAnotherWayWhenAnIntermediaryGoes) {
+  {
+    HalfAPage half;
+    board->gate().decide = [&half](RemapRequest& request) {
+      request.intermediary = &half;
+      return kPass;
+    };
+    EXPECT_EQ(read(kMemory), 0u);
+    board->gate().decide = [](RemapRequest&) { return kPass; };
+  }
+  EXPECT_EQ(read(kMemory + 0x810), 0u);
+}
+
+/// An intermediary's page may lead to several targets.
+TEST_F(BusTest, FindsTheWayBehindAnIntermediaryForEachAccess) {
+  HalfAPage half;
+  board->gate().decide = [&half](RemapRequest& request) {
+    request.intermediary = &half;
+    return kPass;
+  };
+  board->ram.setAccess(0x100, 0x200, accessType::ReadWrite, accessMode::Ignore);
+  uint32_t words[0x80] = {}, expected[0x80] = {};
+  for (uint32_t i = 0; i < std::size(words); ++i) expected[i] = i < 0x40 ? i : 0;
+  EXPECT_TRUE(bus->writeBurst(kMemory, expected, 2, std::size(words)));
+  EXPECT_TRUE(bus->readBurst(kMemory, words, 2, std::size(words)));
+  EXPECT_TRUE(std::ranges::equal(words, expected));
+}
+
+TEST_F(BusTest, TellsAChangeThatAnotherOneBringsAbout) {
+  struct Observer final : BusMasterObserver {
+    void invalidateRange(Range) override {
+      if (onChange) std::exchange(onChange, nullptr)();
+    }
+    std::function<void()> onChange;
+  } observer;
+  bus->setBusMasterObserver(&observer);
+  EXPECT_TRUE(bus->write32(kMemory, 5));
+  observer.onChange = [&] {
+    EXPECT_EQ(read(kMemory), 5u);
+    board->ram.setAccess(0, 0x1000, accessType::Read, accessMode::Ignore);
+  };
+  board->ram.setAccess(0, 0x1000, accessType::Write, accessMode::Ignore);
+  EXPECT_EQ(read(kMemory), 0u);
+}
+
 TEST_F(BusTest, TellsWhoeverHoldsAHostPointer) {
   struct Observer final : BusMasterObserver {
     void invalidateRange(Range addresses) override { gone = addresses; }

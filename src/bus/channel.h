@@ -1,5 +1,12 @@
 // A channel is the way that an access found from its master to its target. The first access travels hop by
-// hop through the bus ports and leaves the channel behind; later ones go straight to the target.
+// hop through the bus ports and leaves the channel behind; later ones go straight to the target:
+//
+//   master               decoder              gate                       memory page
+//   0x20000010  first:   translate -0x20000000 -> observe, or nothing -> arrive: window, hops, data
+//               then:    RouteTable finds the channel ------------------> handle: data, host pointer
+//               at last: RouteTable::direct ----------------------------> *host
+//
+// A change of the way runs back as "busMapChanged", and the master's route table drops the channel.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +19,10 @@ namespace tq {
 
 template <class Access>
 class Channel;
+
+/// The answer of a target whose channel holds only for a part of the access. The master comes back with parts
+/// that fit.
+constexpr Tx_Result kTooLong = Tx_Result::None;
 
 /// An access on its way. On the first one, each hop tells what it decided (`translate`, `observe`), passes
 /// the request on, and the target takes it with `arrive`.
@@ -38,13 +49,12 @@ class DownstreamRequest {
   }
   /// From here on the handler sees every access of the channel, this one included.
   void observe(Handler& handler) { channel->hops_.push_back({&handler, shift_}); }
-  /// Whether the way holds for the whole access. If not, whoever would serve it answers None instead, and the
-  /// master comes back with a part that fits.
+  /// Whether the channel holds for the whole access. If not, whoever would serve it answers `kTooLong`.
   bool fits() const { return channel->window.contains(touched().movedBy(-shift_)); }
   /// The way is complete: it ends at the handler, which serves the access.
   Tx_Result arrive(Handler& handler) {
     observe(handler);
-    if (!fits()) return Tx_Result::None;
+    if (!fits()) return kTooLong;
     address += channel->hops_.front().shift - shift_;
     return channel->hops_.front().handler->handle(*this);
   }
@@ -90,6 +100,11 @@ class Channel {
     const Hop& first = hops_.front();
     DownstreamRequest<Access> request(*this, address + first.shift, record);
     return first.handler->handle(request);
+  }
+  /// Its master looks for another one with the next access.
+  void close() {
+    reusable = false;
+    window = {};
   }
   void revoke() {
     reusable = false;

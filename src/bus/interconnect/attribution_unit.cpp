@@ -93,8 +93,10 @@ AttributedRegion IDAU::lookUp(uint64_t address) const {
 
 Tx_Result IDAU::read(const ReadTransaction& transaction) {
   const AttributedRegion region = lookUp(transaction.address & ~uint64_t{31});
-  const uint64_t words[] = {region.first, region.last, region.attributes, region.reserved};
-  return transaction.setReturnData64(words[transaction.address / 8 % 4]);
+  uint8_t lanes[sizeof region + 16] = {};  // what lies behind the description reads as zero
+  std::memcpy(lanes, &region, sizeof region);
+  std::memcpy(transaction.record->data, lanes + transaction.address % sizeof region, transaction.size());
+  return Tx_Result::OK;
 }
 
 Tx_Result IDAU::write(const WriteTransaction& transaction) {

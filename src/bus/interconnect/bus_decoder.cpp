@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bus/whole_transactions.h"
+#include "bus/serve_bus.h"
 #include "framework/text.h"
 
 namespace tq {
@@ -11,12 +11,12 @@ namespace {
 
 constexpr uint64_t kTop = ~uint64_t{0};
 
-/// The address behind an inclusive end.
-constexpr uint64_t behind(uint64_t last) { return last == 0 || last == kTop ? last : last + 1; }
+/// The last byte of the address space is never part of a range: only the default mapping has it.
+constexpr Range mapped(uint64_t first, uint64_t last) { return {first, std::min(last, kTop - 1)}; }
 
-std::string mappingName(uint64_t start, uint64_t last) {
-  return kt::formatText("tqbus_m_range[%llx..%llx]", static_cast<unsigned long long>(start),
-                        static_cast<unsigned long long>(std::min(last, kTop - 1)));
+std::string mappingName(Range range) {
+  return kt::formatText("tqbus_m_range[%llx..%llx]", static_cast<unsigned long long>(range.first),
+                        static_cast<unsigned long long>(range.last));
 }
 
 }  // namespace
@@ -35,33 +35,31 @@ BusDecoder::BusDecoder(const kt::Creation& creation) : WroughtComponent(creation
   tqbus_m_range_.mapRange.addBinding(this, &BusDecoder::mapRange);
   tqbus_m_range_.mapDefault.addBinding(this, &BusDecoder::mapDefault);
   tqbus_m_range_.unmapRange.addBinding(this, &BusDecoder::unmapRange);
-  tqbus_s_.doReadAccess.addBinding(
-      [this](DownstreamRequest<AccessRead>* request) { return access(*request); });
-  tqbus_s_.doWriteAccess.addBinding(
-      [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
-  serveWholeTransactions(tqbus_s_);
+  serveBus(tqbus_s_, *this);
 }
 
 kt::Port* BusDecoder::mapRange(uint64_t start, uint64_t last, uint64_t remapStart, uint64_t remapLast) {
-  const uint64_t end = behind(last), remapEnd = behind(remapLast);
-  if (end <= start) {
+  const Range range = mapped(start, last);
+  if (range.empty() || last == 0) {
     printMessage(kt::MessageLevel::Error, "%s: refuses to map the empty range 0x%llx..0x%llx\n",
                  getHierarchicalName().c_str(), static_cast<unsigned long long>(start),
                  static_cast<unsigned long long>(last));
     return nullptr;
   }
-  const uint64_t windowSize = remapEnd > remapStart ? remapEnd - remapStart : end - start;
-  auto& mapping = mappings_.emplace_back(
-      std::make_unique<BusMapping>(mappingName(start, last), start, end, remapStart, windowSize));
+  Range window = mapped(remapStart, remapLast);
+  if (window.empty() || remapLast == 0) {
+    window = {remapStart, remapStart + std::min(range.last - range.first, kTop - remapStart)};
+  }
+  auto& mapping = mappings_.emplace_back(std::make_unique<BusMapping>(mappingName(range), range, window));
   bindUpstream(*mapping);
-  tellMasters(start, end, mappings_.size());
+  tellMasters(range, mappings_.size());
   return mapping.get();
 }
 
 kt::Port* BusDecoder::mapDefault() {
-  default_ = std::make_unique<BusMapping>("tqbus_m_range[default]", 0, kTop, 0, kTop);
+  default_ = std::make_unique<BusMapping>("tqbus_m_range[default]", Range::all(), Range::all());
   bindUpstream(*default_);
-  tellMasters(0, kTop, mappings_.size());
+  tellMasters(Range::all(), mappings_.size());
   return default_.get();
 }
 
@@ -77,7 +75,7 @@ void BusDecoder::unmapRange(kt::Port* port) {
     removed = std::move(mappings_.back());
     mappings_.pop_back();
   }
-  if (removed) tellMasters(removed->start, removed->end, mappings_.size());
+  if (removed) tellMasters(removed->range, mappings_.size());
 }
 
 template <class Access>
@@ -86,7 +84,7 @@ Tx_Result BusDecoder::access(DownstreamRequest<Access>& request) {
   Range here = Range::page(address);
   BusMapping* target = default_.get();
   for (auto newest = mappings_.rbegin(); newest != mappings_.rend(); ++newest) {
-    const Range range{(*newest)->start, (*newest)->end - 1};
+    const Range range = (*newest)->range;
     if (range.contains(address)) {
       target = newest->get();
       here = here & range;
@@ -99,15 +97,17 @@ Tx_Result BusDecoder::access(DownstreamRequest<Access>& request) {
       here.first = std::max(here.first, range.last + 1);
     }
   }
-  if (!target || address == kTop) {
+  if (!target) {
     request.channel->reusable = false;
     return request.record->finish(Tx_Result::SLVERR);
   }
 
-  const uint64_t offset = (address - target->start) % target->windowSize;
+  const Range window = target->window;
+  const uint64_t distance = address - target->range.first;
+  const uint64_t offset = window == Range::all() ? distance : distance % window.size();
   here.first = std::max(here.first, address - offset);
-  here.last = std::min(here.last, address + std::min(target->windowSize - offset - 1, kTop - address));
-  request.translate(here, target->remap + offset - (address - here.first));
+  here.last = std::min(here.last, address + std::min(window.last - window.first - offset, kTop - address));
+  request.translate(here, window.first + offset - (address - here.first));
   return target->doAccess<Access>()(&request);
 }
 
@@ -120,32 +120,32 @@ void BusDecoder::bindUpstream(BusMapping& mapping) {
 /// The change in the addresses of the masters: once for every repetition of the mapping's window.
 void BusDecoder::mapChangedBehind(const BusMapping& mapping, Range changed) {
   constexpr uint64_t kManyRepetitions = 64;
-  const Range window{mapping.remap, mapping.remap + std::min(mapping.windowSize - 1, kTop - mapping.remap)};
-  const Range part = (changed & window).movedBy(-mapping.remap);
+  const Range range = mapping.range, window = mapping.window;
+  const Range part = changed & window;
   if (part.empty()) return;
   const size_t newer =
       std::ranges::find(mappings_, &mapping, &std::unique_ptr<BusMapping>::get) - mappings_.begin() + 1;
-  const uint64_t rangeSize = mapping.end - mapping.start;
-  if (part.size() >= mapping.windowSize || rangeSize / mapping.windowSize > kManyRepetitions) {
-    return tellMasters(mapping.start, mapping.end, newer);
+  if (changed.contains(window) || range.size() / window.size() > kManyRepetitions) {
+    return tellMasters(range, newer);
   }
-  for (uint64_t repetition = 0; rangeSize - repetition > part.first; repetition += mapping.windowSize) {
-    const uint64_t start = mapping.start + repetition;
-    tellMasters(start + part.first, start + std::min(part.last + 1, rangeSize - repetition), newer);
-    if (rangeSize - repetition <= mapping.windowSize) return;
+  const uint64_t end = range.last - range.first;
+  for (uint64_t offset = part.first - window.first; offset <= end; offset += window.size()) {
+    const uint64_t length = std::min(part.last - part.first, end - offset);
+    tellMasters({range.first + offset, range.first + offset + length}, newer);
+    if (end - offset <= window.last - window.first) return;
   }
 }
 
-/// Tells of a change in [first, end), without the parts that a newer range hides anyway.
-void BusDecoder::tellMasters(uint64_t first, uint64_t end, size_t newer) {
-  if (tqbus_s_.busMapChanged.isUnbound()) return;
-  for (; newer < mappings_.size() && first < end; ++newer) {
-    const uint64_t hiddenFrom = mappings_[newer]->start, hiddenTo = mappings_[newer]->end;
-    if (hiddenTo <= first || hiddenFrom >= end) continue;
-    if (hiddenFrom > first) tellMasters(first, hiddenFrom, newer + 1);
-    first = hiddenTo;
+/// Tells of a change, without the parts that a newer range hides anyway.
+void BusDecoder::tellMasters(Range changed, size_t newer) {
+  for (; newer < mappings_.size() && !changed.empty(); ++newer) {
+    const Range hidden = mappings_[newer]->range;
+    if (!hidden.overlaps(changed)) continue;
+    if (hidden.first > changed.first) tellMasters({changed.first, hidden.first - 1}, newer + 1);
+    if (hidden.last >= changed.last) return;
+    changed.first = hidden.last + 1;
   }
-  if (first < end) tqbus_s_.busMapChanged(first, end - first);
+  changes_.tell(changed);
 }
 
 }  // namespace tq

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "bus/channel.h"
+#include "bus/map_changes.h"
 #include "bus/ports.h"
 #include "components/component_type.h"
 
@@ -16,17 +17,17 @@ class BusDecoder final : public kt::WroughtComponent {
   static const kt::ComponentType& type();
   explicit BusDecoder(const kt::Creation& creation);
 
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request);
+
  private:
   /// A range of addresses and the window that it is seen as behind its port. A smaller window repeats.
   struct BusMapping final : Bus {
-    BusMapping(std::string name, uint64_t start, uint64_t end, uint64_t remap, uint64_t windowSize)
-        : start(start), end(end), remap(remap), windowSize(windowSize) {
+    BusMapping(std::string name, Range range, Range window) : range(range), window(window) {
       setName(std::move(name));
     }
-    const uint64_t start;
-    const uint64_t end;  // exclusive: the last byte of the address space is never part of a range
-    const uint64_t remap;
-    const uint64_t windowSize;
+    const Range range;
+    const Range window;
   };
   using Mappings = std::vector<std::unique_ptr<BusMapping>>;
 
@@ -34,14 +35,13 @@ class BusDecoder final : public kt::WroughtComponent {
   kt::Port* mapDefault();
   void unmapRange(kt::Port* port);
 
-  template <class Access>
-  Tx_Result access(DownstreamRequest<Access>& request);
   void bindUpstream(BusMapping& mapping);
   void mapChangedBehind(const BusMapping& mapping, Range changed);
-  void tellMasters(uint64_t first, uint64_t end, size_t newer);
+  void tellMasters(Range changed, size_t newer);
 
   AddressMapControl tqbus_m_range_;
   Bus tqbus_s_;
+  MapChanges changes_{tqbus_s_};
   Mappings mappings_;  // the newest one last: where ranges overlap, it wins
   std::unique_ptr<BusMapping> default_;
 };

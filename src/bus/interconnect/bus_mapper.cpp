@@ -2,57 +2,10 @@
 
 #include <utility>
 
-#include "bus/whole_transactions.h"
+#include "bus/interconnect/intermediated_page.h"
+#include "bus/serve_bus.h"
 
 namespace tq {
-
-namespace {
-
-/// The end of the way for a page whose accesses an intermediary looks at one by one. It finds the way behind
-/// the mapper for itself; the master never learns of it, so nothing gets past the intermediary.
-template <class Access>
-class IntermediatedWay final : public Channel<Access>::Handler, public Downstream {
- public:
-  IntermediatedWay(RemapTransactionIntermediary& intermediary, Bus& output,
-                   const TransactionAttributes& attributes)
-      : intermediary_(intermediary), output_(output), attributes_(attributes) {}
-
-  Tx_Result handle(DownstreamRequest<Access>& request) override {
-    request.record->refuseDirectAccess();
-    if constexpr (Access::isRead) {
-      return intermediary_.read(request.address, *request.record, *this);
-    } else {
-      return intermediary_.write(request.address, *request.record, *this);
-    }
-  }
-
-  const TransactionAttributes& attributes() const override { return attributes_; }
-
-  Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
-    record.refuseDirectAccess();
-    const auto known = channel_;  // the access itself may revoke it
-    if (known && known->reusable && known->isComplete()) return known->run(address, record);
-
-    const auto found = channel_ = std::make_shared<Channel<Access>>(attributes_);
-    if (isRevoked_) found->reusable = false;
-    DownstreamRequest<Access> request(*found, address, record);
-    return output_.doAccess<Access>()(&request);
-  }
-
-  void channelRevoked() override {
-    isRevoked_ = true;
-    if (const auto channel = std::exchange(channel_, nullptr)) channel->revoke();
-  }
-
- private:
-  RemapTransactionIntermediary& intermediary_;
-  Bus& output_;
-  const TransactionAttributes attributes_;
-  std::shared_ptr<Channel<Access>> channel_;
-  bool isRevoked_ = false;
-};
-
-}  // namespace
 
 template <uint32_t outputs>
 struct TQBusMapper::WithOutputs final : TQBusMapper {
@@ -96,19 +49,15 @@ const kt::ComponentType& TQBusMapper::router() {
 
 TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
     : WroughtComponent(creation), tqbus_m_(outputs) {
-  tqbus_s_.doReadAccess.addBinding(
-      [this](DownstreamRequest<AccessRead>* request) { return access(*request); });
-  tqbus_s_.doWriteAccess.addBinding(
-      [this](DownstreamRequest<AccessWrite>* request) { return access(*request); });
-  serveWholeTransactions(tqbus_s_);
+  serveBus(tqbus_s_, *this);
   trace.registerEventSource(activeDuringReset_);
   for (Bus& output : tqbus_m_) {
     output.busMapChanged.addBinding(
-        [this](uint64_t base, uint64_t size) { tellMasters(Range::ofSize(base, size)); });
+        [this](uint64_t base, uint64_t size) { changes_.tell(Range::ofSize(base, size)); });
   }
-  control_.allBusMapChanging.addBinding([this] { tellMasters(Range::all()); });
+  control_.allBusMapChanging.addBinding([this] { changes_.tell(Range::all()); });
   control_.sendAllBusMapChangingToUpstreamPort.addBinding([this](uint32_t input) {
-    if (input == 0) tellMasters(Range::all());
+    if (input == 0) changes_.tell(Range::all());
   });
   control_.reset.addBinding([this] {
     setReset(true);
@@ -134,7 +83,7 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
   request.channel->reusable = false;
   DataTransferRecord& record = *request.record;
   if (answer != kReadAsZero) return record.finish(Tx_Result::SLVERR);
-  if (!request.fits()) return Tx_Result::None;
+  if (!request.fits()) return kTooLong;
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
   if (Access::isRead) std::memset(record.data, 0, record.bytes());
   return record.finish(Tx_Result::OK);
@@ -149,15 +98,8 @@ Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, Downstr
   }
   if (!question.intermediary) return output.doAccess<Access>()(&request);
   request.channel->ownedHandler =
-      std::make_unique<IntermediatedWay<Access>>(*question.intermediary, output, question.attributes);
+      std::make_unique<IntermediatedChannelEnd<Access>>(*question.intermediary, *request.channel, output);
   return request.arrive(*request.channel->ownedHandler);
-}
-
-void TQBusMapper::tellMasters(Range changed) {
-  if (isTelling_ || changed.empty() || tqbus_s_.busMapChanged.isUnbound()) return;
-  isTelling_ = true;
-  tqbus_s_.busMapChanged(changed.first, changed.size());
-  isTelling_ = false;
 }
 
 void TQBusMapper::setReset(bool asserted) {
@@ -166,7 +108,7 @@ void TQBusMapper::setReset(bool asserted) {
         getName() + " - Initial reset is after bus transactions have been observed at the slave port.\n",
         kt::MessageLevel::Fatal);
   }
-  if (asserted && !inReset_) tellMasters(Range::all());
+  if (asserted && !inReset_) changes_.tell(Range::all());
   inReset_ = asserted;
   resetSeen_ = true;
 }

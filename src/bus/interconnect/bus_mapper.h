@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "bus/interconnect/remap_request.h"
+#include "bus/map_changes.h"
 #include "bus/ports.h"
 #include "components/component_type.h"
 #include "trace/event_source.h"
@@ -18,6 +19,9 @@ class TQBusMapper : public kt::WroughtComponent {
   /// With 64 outputs, "tqbus_m[0]" and on.
   static const kt::ComponentType& router();
 
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request);
+
  protected:
   TQBusMapper(const kt::Creation& creation, uint32_t outputs);
 
@@ -27,20 +31,17 @@ class TQBusMapper : public kt::WroughtComponent {
   static kt::ComponentType describe(std::string name, std::string description);
 
   template <class Access>
-  Tx_Result access(DownstreamRequest<Access>& request);
-  template <class Access>
   Tx_Result passTo(Bus& output, const RemapRequest& question, DownstreamRequest<Access>& request);
-  void tellMasters(Range changed);
   void setReset(bool asserted);
 
   Bus tqbus_s_;
+  MapChanges changes_{tqbus_s_};
   std::deque<Bus> tqbus_m_;
   TQBusMapperControl control_;
   kt::Signal reset_;
   kt::EventSource<> activeDuringReset_{
       "ArchMsg.Error.BusActiveDuringReset",
       "Transactions recieved at the bus slave port whilst reset was asserted"};
-  bool isTelling_ = false;  // a bus may lead back to itself
   bool inReset_ = false;
   bool resetSeen_ = false;
   bool trafficSeen_ = false;

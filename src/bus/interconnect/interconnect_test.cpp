@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "bus/bus_slave.h"
+#include "bus/interconnect/attribution_unit.h"
 #include "bus/interconnect/bus_decoder.h"
 #include "bus/interconnect/bus_mapper.h"
 #include "bus/masters/transaction_generator.h"
@@ -54,8 +55,10 @@ TEST_F(InterconnectTest, DecoderTakesTheNewestRange) {
   map.unmapRange(newest);
   EXPECT_EQ(target(0x2000), 1);
 
+  EXPECT_EQ(target(~uint64_t{3}), -1);
   map.mapDefault()->connectTo(*memories[2]->lookupPort("tqbus_s"));
   EXPECT_EQ(target(0x10000), 2);
+  EXPECT_EQ(target(~uint64_t{3}), 2) << "up to the last byte of the address space";
   map.unmapRange(first);
   EXPECT_EQ(target(0x1000), 1);
   EXPECT_EQ(target(0x0000), 2);
@@ -78,6 +81,20 @@ TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
     answer = next;
     control.allBusMapChanging();
     EXPECT_EQ(target(0), expected) << next;
+  }
+}
+
+TEST_F(InterconnectTest, AttributionUnitAnswersRegionsInBeatsOfAnyWidth) {
+  build(IDAU::type());
+  const AttributedRegion defined{
+      .first = 0x1000, .last = 0x1FFF, .attributes = AttributedRegion::kValid | 7, .reserved = 3};
+  EXPECT_TRUE(bus->writeBurst(0, &defined, 3, 4));
+  for (int widthCode : {0, 2, 3, 4}) {
+    AttributedRegion region;
+    EXPECT_TRUE(bus->readBurst(0x1020, &region, widthCode, sizeof region >> widthCode));
+    EXPECT_TRUE(region.isSecure()) << widthCode;
+    EXPECT_EQ(region.last, 0x1FFFu) << widthCode;
+    EXPECT_EQ(region.attributes, defined.attributes) << widthCode;
   }
 }
 

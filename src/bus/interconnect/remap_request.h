@@ -2,6 +2,8 @@
 // every access of the same attributes to the page, until the controller calls `allBusMapChanging`.
 #pragma once
 
+#include <unordered_set>
+
 #include "bus/channel.h"
 
 namespace tq {
@@ -10,6 +12,8 @@ namespace tq {
 constexpr uint32_t kPass = 0;                 // to the first or only output
 constexpr uint32_t kReadAsZero = 0xFFFFFFFE;  // and writes are dropped
 constexpr uint32_t kBusError = 0xFFFFFFFF;
+
+class IntermediatedPage;
 
 /// The rest of the way, for an intermediary that lets an access pass.
 class Downstream {
@@ -23,9 +27,17 @@ class Downstream {
 /// Decides about every single access, where one answer for the whole page won't do.
 class RemapTransactionIntermediary {
  public:
-  virtual ~RemapTransactionIntermediary() = default;
+  RemapTransactionIntermediary() = default;
+  RemapTransactionIntermediary(const RemapTransactionIntermediary&) = delete;
+  RemapTransactionIntermediary& operator=(const RemapTransactionIntermediary&) = delete;
+  /// Masters that come by here look for another way.
+  virtual ~RemapTransactionIntermediary();
   virtual Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
   virtual Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
+
+ private:
+  friend class IntermediatedPage;
+  std::unordered_set<IntermediatedPage*> pages_;
 };
 
 class RemapRequest {
@@ -37,7 +49,7 @@ class RemapRequest {
 
   uint64_t page() const { return Range::page(address).first; }
 
-  /// All accesses to the page go through the intermediary, which must outlive the mapper's traffic.
+  /// All accesses to the page go through the intermediary.
   RemapTransactionIntermediary* intermediary = nullptr;
   // They see every access of their kind on its way, and may keep it from getting direct access.
   Channel<AccessRead>::Handler* readObserver = nullptr;

@@ -27,7 +27,7 @@ BusMaster::BusMaster(const kt::Creation& creation) : WroughtComponent(creation) 
   tqbus_m_.busMapChanged.addBinding([this](uint64_t base, uint64_t size) { forget(base, size); });
 }
 
-Routes& BusMaster::routes(const TransactionAttributes& attributes) {
+RouteTables& BusMaster::routes(const TransactionAttributes& attributes) {
   return routes_.try_emplace(attributes, tqbus_m_, attributes).first->second;
 }
 

@@ -9,9 +9,9 @@
 
 namespace tq {
 
-/// The ways of one set of attributes.
-struct Routes {
-  Routes(Bus& port, const TransactionAttributes& attributes)
+/// What the master remembers for one set of attributes.
+struct RouteTables {
+  RouteTables(Bus& port, const TransactionAttributes& attributes)
       : read(port, attributes), write(port, attributes) {}
 
   RouteTable<AccessRead> read;
@@ -31,7 +31,7 @@ class BusMaster final : public kt::WroughtComponent {
   explicit BusMaster(const kt::Creation& creation);
 
   /// Stays valid as long as the master.
-  Routes& routes(const TransactionAttributes& attributes);
+  RouteTables& routes(const TransactionAttributes& attributes);
   void setObserver(BusMasterObserver* observer) { observer_ = observer; }
 
  private:
@@ -41,7 +41,7 @@ class BusMaster final : public kt::WroughtComponent {
   TransactionMasterControl control_;
   kt::Signal reset_;
   Bus tqbus_m_;
-  std::map<TransactionAttributes, Routes> routes_;
+  std::map<TransactionAttributes, RouteTables> routes_;
   BusMasterObserver* observer_ = nullptr;
   bool inReset_ = false;
 };

@@ -7,22 +7,22 @@
 
 namespace tq {
 
-/// Notes that a way is being looked for, also when the access is broken off.
-template <class Access>
-class RouteTable<Access>::BeingFound {
+/// Notes that a channel is being made, also when the access is broken off.
+template <class Access, size_t lines>
+class RouteTable<Access, lines>::BeingFound {
  public:
-  BeingFound(std::vector<Way*>& list, Way& channel) : list_(list), channel_(channel) {
+  BeingFound(std::vector<Channel<Access>*>& list, Channel<Access>& channel) : list_(list), channel_(channel) {
     list.push_back(&channel);
   }
   ~BeingFound() { std::erase(list_, &channel_); }
 
  private:
-  std::vector<Way*>& list_;
-  Way& channel_;
+  std::vector<Channel<Access>*>& list_;
+  Channel<Access>& channel_;
 };
 
-template <class Access>
-Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& record) {
+template <class Access, size_t lines>
+Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord& record) {
   const Range touched{address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
   const Range page = Range::page(address);
   if (touched.last - page.first >= kPageSize) [[unlikely]]
@@ -31,12 +31,12 @@ Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& recor
   Line& line = lines_[lineOf(address)];
   if (line.page != page.first) [[unlikely]] {
     auto known = channels_.find(page.first);
-    if (known == channels_.end()) return findWay(address, record);
+    if (known == channels_.end()) return findChannel(address, record);
     line = {.page = page.first, .channel = known->second.get()};
   }
-  Way& channel = *line.channel;
+  Channel<Access>& channel = *line.channel;
   if (!channel.window.contains(touched)) [[unlikely]]
-    return findWay(address, record);
+    return findChannel(address, record);
   return send(record, [&] {
     const Tx_Result result = channel.run(address, record);
     keepDirectAccess(page.first, channel, record);
@@ -44,8 +44,8 @@ Tx_Result RouteTable<Access>::access(uint64_t address, DataTransferRecord& recor
   });
 }
 
-template <class Access>
-Tx_Result RouteTable<Access>::accessAcrossPages(uint64_t address, DataTransferRecord& record) {
+template <class Access, size_t lines>
+Tx_Result RouteTable<Access, lines>::accessAcrossPages(uint64_t address, DataTransferRecord& record) {
   const bool passesTheTop = address + (record.bytes() - 1) < address;
   if (passesTheTop) return record.finish(Tx_Result::DECERR);
   return serveInPieces(
@@ -53,11 +53,11 @@ Tx_Result RouteTable<Access>::accessAcrossPages(uint64_t address, DataTransferRe
       [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
 }
 
-template <class Access>
-Tx_Result RouteTable<Access>::findWay(uint64_t address, DataTransferRecord& record) {
+template <class Access, size_t lines>
+Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferRecord& record) {
   return send(record, [&] {
-    auto found = std::make_unique<Way>(attributes_);
-    Way& channel = *found;
+    auto found = std::make_unique<Channel<Access>>(attributes_);
+    Channel<Access>& channel = *found;
     Tx_Result result;
     {
       const BeingFound beingFound(beingFound_, channel);
@@ -65,7 +65,7 @@ Tx_Result RouteTable<Access>::findWay(uint64_t address, DataTransferRecord& reco
       result = port_.doAccess<Access>()(&request);
     }
     const uint64_t windowEnd = channel.window.last;
-    const bool isBeyondWindow = result == Tx_Result::None && address + (record.bytes() - 1) > windowEnd;
+    const bool isBeyondWindow = result == kTooLong && address + (record.bytes() - 1) > windowEnd;
     if (channel.reusable && channel.isComplete()) {
       const uint64_t page = Range::page(address).first;
       keep(page, std::move(found));
@@ -78,9 +78,9 @@ Tx_Result RouteTable<Access>::findWay(uint64_t address, DataTransferRecord& reco
   });
 }
 
-template <class Access>
+template <class Access, size_t lines>
 template <class Send>
-Tx_Result RouteTable<Access>::send(DataTransferRecord& record, Send send) {
+Tx_Result RouteTable<Access, lines>::send(DataTransferRecord& record, Send send) {
   struct UnderWay {
     RouteTable& table;
     explicit UnderWay(RouteTable& table) : table(table) { ++table.underWay_; }
@@ -95,16 +95,16 @@ Tx_Result RouteTable<Access>::send(DataTransferRecord& record, Send send) {
   return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
 }
 
-template <class Access>
-void RouteTable<Access>::keep(uint64_t page, std::unique_ptr<Way> channel) {
+template <class Access, size_t lines>
+void RouteTable<Access, lines>::keep(uint64_t page, std::unique_ptr<Channel<Access>> channel) {
   if (auto known = channels_.find(page); known != channels_.end()) drop(known);
   lines_[lineOf(page)] = {.page = page, .channel = channel.get()};
   channels_.emplace(page, std::move(channel));
 }
 
-template <class Access>
-void RouteTable<Access>::keepDirectAccess(uint64_t page, const Way& channel,
-                                          const DataTransferRecord& record) {
+template <class Access, size_t lines>
+void RouteTable<Access, lines>::keepDirectAccess(uint64_t page, const Channel<Access>& channel,
+                                                 const DataTransferRecord& record) {
   Byte* host;
   if constexpr (Access::isRead) {
     host = record.directReadPtr;
@@ -119,10 +119,10 @@ void RouteTable<Access>::keepDirectAccess(uint64_t page, const Way& channel,
   line.directPage = page;
 }
 
-template <class Access>
-void RouteTable<Access>::forget(Range addresses) {
+template <class Access, size_t lines>
+void RouteTable<Access, lines>::forget(Range addresses) {
   if (addresses.empty()) return;
-  for (Way* channel : beingFound_) {
+  for (Channel<Access>* channel : beingFound_) {
     if (channel->window.overlaps(addresses)) channel->revoke();
   }
   uint64_t page = Range::page(addresses.first).first;
@@ -137,8 +137,9 @@ void RouteTable<Access>::forget(Range addresses) {
   }
 }
 
-template <class Access>
-typename RouteTable<Access>::Known::iterator RouteTable<Access>::drop(typename Known::iterator known) {
+template <class Access, size_t lines>
+typename RouteTable<Access, lines>::Known::iterator RouteTable<Access, lines>::drop(
+    typename Known::iterator known) {
   Line& line = lines_[lineOf(known->first)];
   if (line.page == known->first) line = {};
   known->second->revoke();
@@ -148,5 +149,7 @@ typename RouteTable<Access>::Known::iterator RouteTable<Access>::drop(typename K
 
 template class RouteTable<AccessRead>;
 template class RouteTable<AccessWrite>;
+template class RouteTable<AccessRead, 1>;
+template class RouteTable<AccessWrite, 1>;
 
 }  // namespace tq

@@ -1,5 +1,5 @@
-// What a master has learned about the bus for one set of attributes: for each page, the way to it and, where
-// the target hands it out, the host memory behind it.
+// What a master has learned about the bus for one set of attributes: for each page, the channel to it and,
+// where the target hands it out, the host memory behind it.
 #pragma once
 
 #include <array>
@@ -13,13 +13,16 @@
 
 namespace tq {
 
-template <class Access>
+/// The channels of the latest `lines` pages are found without a search.
+template <class Access, size_t lines = 256>
 class RouteTable {
  public:
   using Byte = typename Access::Byte;
 
-  /// Accesses that don't know their way yet leave through the port.
+  /// Accesses that don't know their channel yet leave through the port.
   RouteTable(Bus& port, const TransactionAttributes& attributes) : port_(port), attributes_(attributes) {}
+
+  const TransactionAttributes& attributes() const { return attributes_; }
 
   /// Host memory for an aligned access of 1, 2, 4, 8 or 16 bytes; null when the access has to take the bus.
   Byte* direct(uint64_t address, uint32_t size) const {
@@ -37,42 +40,42 @@ class RouteTable {
   void reset() { ++resets_; }
 
  private:
-  using Way = Channel<Access>;
   class BeingFound;
   static constexpr uint64_t kNoPage = kPageSize / 2;  // `direct` keeps no such bit of an address
-  static constexpr size_t kLines = 256;
 
-  /// The latest pages, found without a search.
   struct Line {
     uint64_t directPage = kNoPage;
     Byte* host = nullptr;
     uint64_t page = kNoPage;
-    Way* channel = nullptr;
+    Channel<Access>* channel = nullptr;
   };
   /// Code, data and devices often start at the same offset of different regions: the upper bits tell them
   /// apart.
-  static size_t lineOf(uint64_t address) { return (address >> 12 ^ address >> 24) % kLines; }
+  static size_t lineOf(uint64_t address) { return (address >> 12 ^ address >> 24) % lines; }
 
   Tx_Result accessAcrossPages(uint64_t address, DataTransferRecord& record);
-  Tx_Result findWay(uint64_t address, DataTransferRecord& record);
+  Tx_Result findChannel(uint64_t address, DataTransferRecord& record);
   template <class Send>
   Tx_Result send(DataTransferRecord& record, Send send);
-  void keep(uint64_t page, std::unique_ptr<Way> channel);
-  void keepDirectAccess(uint64_t page, const Way& channel, const DataTransferRecord& record);
-  using Known = std::unordered_map<uint64_t, std::unique_ptr<Way>>;
+  void keep(uint64_t page, std::unique_ptr<Channel<Access>> channel);
+  void keepDirectAccess(uint64_t page, const Channel<Access>& channel, const DataTransferRecord& record);
+  using Known = std::unordered_map<uint64_t, std::unique_ptr<Channel<Access>>>;
   typename Known::iterator drop(typename Known::iterator known);
 
   Bus& port_;
   const TransactionAttributes attributes_;
-  std::array<Line, kLines> lines_;  // only of pages in `channels_`
-  Known channels_;                  // by page
-  std::vector<Way*> beingFound_;
-  std::vector<std::unique_ptr<Way>> retired_;  // revoked, but perhaps still used by an access under way
+  std::array<Line, lines> lines_;  // only of pages in `channels_`
+  Known channels_;                 // by page
+  std::vector<Channel<Access>*> beingFound_;
+  std::vector<std::unique_ptr<Channel<Access>>>
+      retired_;  // revoked, but perhaps still used by an access under way
   uint32_t underWay_ = 0;
   uint32_t resets_ = 0;
 };
 
 extern template class RouteTable<AccessRead>;
 extern template class RouteTable<AccessWrite>;
+extern template class RouteTable<AccessRead, 1>;
+extern template class RouteTable<AccessWrite, 1>;
 
 }  // namespace tq

@@ -20,7 +20,7 @@ void TransactionGenerator::setMasterId(uint32_t id) {
   setAttributes(changed);
 }
 
-Routes& TransactionGenerator::routes(bool debug) {
+RouteTables& TransactionGenerator::routes(bool debug) {
   if (!routes_[debug]) {
     TransactionAttributes attributes = attributes_;
     attributes.set(TransactionAttributes::kDebug, debug);

@@ -75,11 +75,11 @@ class TransactionGenerator {
   bool access(uint64_t address, uint8_t* data, int widthCode, uint32_t beats, bool debug,
               uint8_t* beatResults);
   void setAttribute(uint32_t bit, bool on);
-  Routes& routes(bool debug);
+  RouteTables& routes(bool debug);
 
   BusMaster& master_;
   TransactionAttributes attributes_;
-  Routes* routes_[2] = {nullptr, nullptr};  // for ordinary and for debug accesses; null until first used
+  RouteTables* routes_[2] = {nullptr, nullptr};  // for ordinary and for debug accesses; null until first used
   Tx_Result lastResult_ = Tx_Result::None;
 };
 

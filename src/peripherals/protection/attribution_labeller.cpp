@@ -37,19 +37,14 @@ void LabellerIdauSecurity::onInit() {
   remapTarget_.reset(remapMaster_.createRandomContextTransactionGenerator());
 }
 
-const AttributedRegion& LabellerIdauSecurity::regionOf(uint64_t address) {
-  const auto known = regions_.lower_bound(address);
-  if (known != regions_.end() && known->second.contains(address)) return known->second;
-  AttributedRegion region;
-  if (!idau_->readBurst(address & ~uint64_t{31}, &region, 3, 4) || !region.contains(address)) {
-    const tq::Range page = tq::Range::page(address);
-    region = {.first = page.first, .last = page.last};  // without an answer nothing is secure
-  }
-  return regions_[region.last] = region;
+AttributedRegion LabellerIdauSecurity::regionOf(uint64_t address) {
+  if (const AttributedRegion* region = regions_.find(address)) return *region;
+  const tq::Range page = tq::Range::page(address);
+  return {.first = page.first, .last = page.last};  // without an answer nothing is secure
 }
 
 uint32_t LabellerIdauSecurity::remap(tq::RemapRequest& request) {
-  const AttributedRegion& region = regionOf(request.page());
+  const AttributedRegion region = regionOf(request.page());
   if (region.contains(request.page() + 0xFFF)) {
     label(request.attributes, region);
   } else {
@@ -86,9 +81,6 @@ void LabellerIdauSecurity::invalidateRegion(uint64_t range) {
 }
 
 void LabellerIdauSecurity::invalidateRange(tq::Range addresses) {
-  std::erase_if(regions_, [&](const auto& entry) {
-    const AttributedRegion& region = entry.second;
-    return addresses.overlaps({region.first, region.last});
-  });
+  regions_.forget(addresses);
   forgetRoutes();
 }

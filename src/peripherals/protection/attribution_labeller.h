@@ -1,7 +1,6 @@
 // Labels accesses with the security of the address that they go to, as the attribution unit reports it.
 #pragma once
 
-#include <map>
 #include <memory>
 
 #include "bus/interconnect/attributed_region.h"
@@ -19,7 +18,7 @@ class LabellerIdauSecurity final : public tq::Gate,
   void onInit() override;
 
   uint32_t remap(tq::RemapRequest& request) override;
-  const AttributedRegion& regionOf(uint64_t address);
+  AttributedRegion regionOf(uint64_t address);
 
   // The way for pages that lie in several regions: each access is cut where the region ends.
   tq::Tx_Result read(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
@@ -36,5 +35,7 @@ class LabellerIdauSecurity final : public tq::Gate,
   tq::TransactionMasterControl remapMaster_;
   std::unique_ptr<tq::TransactionGenerator> idau_;
   std::unique_ptr<tq::RandomContextTransactionGenerator> remapTarget_;
-  std::map<uint64_t, AttributedRegion> regions_;  // by their last address
+  KnownRegions regions_{[this](uint64_t address, AttributedRegion& region) {
+    return idau_->readBurst(address, &region, 3, 4);
+  }};
 };

@@ -1,6 +1,5 @@
-#include "bus/whole_transactions.h"
+#include "bus/serve_bus.h"
 
-#include "bus/channel.h"
 #include "bus/pieces.h"
 
 namespace tq {

@@ -1,0 +1,72 @@
+// The end of a master's channel where an intermediary looks at the accesses one by one.
+#pragma once
+
+#include "bus/interconnect/remap_request.h"
+#include "bus/masters/route_table.h"
+
+namespace tq {
+
+/// What an intermediary knows of it.
+class IntermediatedPage {
+ public:
+  explicit IntermediatedPage(RemapTransactionIntermediary& intermediary) : intermediary_(&intermediary) {
+    intermediary.pages_.insert(this);
+  }
+  virtual ~IntermediatedPage() {
+    if (intermediary_) intermediary_->pages_.erase(this);
+  }
+
+ protected:
+  RemapTransactionIntermediary* intermediary_;
+
+ private:
+  friend class RemapTransactionIntermediary;
+  /// The intermediary goes.
+  virtual void close() = 0;
+};
+
+/// It finds the way behind the mapper for itself. The master never learns of that way, so nothing gets past
+/// the intermediary.
+template <class Access>
+class IntermediatedChannelEnd final : public Channel<Access>::Handler,
+                                      public Downstream,
+                                      private IntermediatedPage {
+ public:
+  IntermediatedChannelEnd(RemapTransactionIntermediary& intermediary, Channel<Access>& channel, Bus& output)
+      : IntermediatedPage(intermediary), channel_(channel), behind_(output, channel.attributes) {}
+
+  Tx_Result handle(DownstreamRequest<Access>& request) override {
+    request.record->refuseDirectAccess();
+    if constexpr (Access::isRead) {
+      return intermediary_->read(request.address, *request.record, *this);
+    } else {
+      return intermediary_->write(request.address, *request.record, *this);
+    }
+  }
+
+  const TransactionAttributes& attributes() const override { return behind_.attributes(); }
+
+  Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
+    if (isRevoked_) behind_.forget(Range::all());  // nobody tells of further changes
+    const Tx_Result result = behind_.access(address, record);
+    record.refuseDirectAccess();
+    return result;
+  }
+
+  void channelRevoked() override {
+    isRevoked_ = true;
+    behind_.forget(Range::all());
+  }
+
+ private:
+  void close() override {
+    intermediary_ = nullptr;
+    channel_.close();
+  }
+
+  Channel<Access>& channel_;
+  RouteTable<Access, 1> behind_;
+  bool isRevoked_ = false;
+};
+
+}  // namespace tq
