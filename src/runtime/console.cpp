@@ -44,7 +44,7 @@ char receiveEvent() {
 
 }  // namespace
 
-ConsoleControl::ConsoleControl(std::function<void()> stop) : stop_(std::move(stop)) {
+ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
   eventCount = 0;
   watcher_ = std::thread([this] { watch(); });
@@ -67,7 +67,7 @@ void ConsoleControl::watch() {
   if (first == kEnd) return;
   firstEvent_ = first;
   say("\nStopping simulation...\n\n");
-  stop_();
+  if (!stop_()) _exit(first);
 
   const char second = receiveEvent();
   if (second == kEnd) return;

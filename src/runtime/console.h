@@ -9,10 +9,11 @@
 namespace scx {
 
 /// While it lives, the first Ctrl-C (or Ctrl-\, or a request to terminate) calls `stop` on a thread of its
-/// own, and a second one ends the process at once. There is one at a time.
+/// own, and a second one ends the process at once; so does the first where `stop` answers that nobody would
+/// hear of it. There is one at a time.
 class ConsoleControl {
  public:
-  explicit ConsoleControl(std::function<void()> stop);
+  explicit ConsoleControl(std::function<bool()> stop);
   ~ConsoleControl();
   ConsoleControl(const ConsoleControl&) = delete;
 
@@ -26,7 +27,7 @@ class ConsoleControl {
   void watch();
   void say(const char* text) const;
 
-  std::function<void()> stop_;
+  std::function<bool()> stop_;
   std::atomic<bool> quiet_ = false;
   std::atomic<int> firstEvent_ = -1;
   std::thread watcher_;

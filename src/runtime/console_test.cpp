@@ -14,6 +14,7 @@ TEST(ConsoleControl, AsksOnceForAStop) {
   ConsoleControl console([&] {
     ++stops;
     stops.notify_all();
+    return true;
   });
   console.setQuiet();
   EXPECT_FALSE(console.exitCode());
@@ -28,7 +29,7 @@ TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto hang = [](int signal) {
     dup2(STDERR_FILENO, STDOUT_FILENO);
-    ConsoleControl console([] {});
+    ConsoleControl console([] { return true; });
     std::printf("last words");
     std::raise(SIGINT);
     std::raise(signal);
@@ -38,6 +39,17 @@ TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
       hang(SIGINT), testing::ExitedWithCode(0),
       "last words\nStopping simulation...\n\n\nSimulation received Ctrl-C\nTerminating simulation...\n\n");
   EXPECT_EXIT(hang(SIGTERM), testing::ExitedWithCode(2), "Stopping simulation...\n\n\nTerminating");
+}
+
+// While the platform is being built, nobody asks whether the run shall end.
+TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto build = [] {
+    ConsoleControl console([] { return false; });
+    std::raise(SIGTERM);
+    for (;;) pause();
+  };
+  EXPECT_EXIT(build(), testing::ExitedWithCode(2), "");
 }
 
 }  // namespace

@@ -131,7 +131,10 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
-  scx::ConsoleControl console([] { scx::getSimulationEngine().requestShutdown(); });
+  scx::ConsoleControl console([] {
+    scx::getSimulationEngine().requestShutdown();
+    return scx::getSimulationEngine().hasStarted();
+  });
   scx::scx_configure_from_args(arguments, kOwnOptions, console);
 
   auto& scheduler = controller->get_scheduler();

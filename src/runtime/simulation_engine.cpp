@@ -247,6 +247,7 @@ void SimulationEngine::reset() {
   announce(SimulationPhase::InitialResetEnter);
   announce(SimulationPhase::InitialReset);
   platform_->reset();
+  hasStarted_ = true;
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
   platform_->loader.loadPending();
@@ -389,16 +390,16 @@ void SimulationEngine::attachConsole() {
   console_ = std::make_unique<TargetConsole>();
   uint8_t enabled[eslapi::KUMO_CB_Count] = {};
   enabled[eslapi::KUMO_CB_String] = true;
-  for (const auto& target : targets_.all()) {
-    const auto status = target.debugView->KUMOXfaceAddCallback(console_.get(), enabled);
+  for (const auto* target : targets_.processors()) {  // nobody else runs a program that prints
+    const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), enabled);
     if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
-      getReportHandler().error("add callback failed", "'%s'", target.info.instanceName.c_str());
+      getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
   }
 }
 
 void SimulationEngine::detachConsole() {
   if (!console_) return;
-  for (const auto& target : targets_.all()) target.debugView->KUMOXfaceRemoveCallback(console_.get());
+  for (const auto* target : targets_.processors()) target->debugView->KUMOXfaceRemoveCallback(console_.get());
   console_.reset();
 }
 

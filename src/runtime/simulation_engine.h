@@ -104,6 +104,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
   void requestShutdown();
   bool isEnding() const { return shutdownRequested_; }
+  /// The platform exists and has been reset. Nobody looks at requests before.
+  bool hasStarted() const { return hasStarted_; }
 
   /// A message of a component; an error counts towards the exit code of the program.
   void message(const std::string& text, int severity);
@@ -159,6 +161,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   bool initialized_ = false;
   bool reset_ = false;
   bool ended_ = false;
+  std::atomic<bool> hasStarted_ = false;
   std::atomic<bool> shutdownRequested_ = false;
 
   std::unique_ptr<eslapi::KUMOCallbackObj> console_;
