@@ -113,21 +113,21 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   std::exception_ptr failure_;
 };
 
-/// Makes plug-ins of the class `P` and sets its members from parameters, with the rows of a component type.
+/// Describes plug-ins of the class `P` and sets their members from parameters, with the rows of a component
+/// type.
 template <class P>
-class GenericPluginFactory final : public QTR::v1::PluginFactory {
+class PluginFactoryOf : public QTR::v1::PluginFactory {
  public:
-  GenericPluginFactory(std::string type, std::vector<ParameterOf<P>> parameters)
-      : type_(std::move(type)), parameters_(std::move(parameters)) {}
+  PluginFactoryOf(std::string type, std::vector<ParameterOf<P>> parameters)
+      : parameters_(std::move(parameters)), type_(std::move(type)) {}
 
- private:
-  const char* GetType() override { return type_.c_str(); }
+  const char* GetType() final { return type_.c_str(); }
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
-                                       uint32_t* actualRevision) override {
+                                       uint32_t* actualRevision) final {
     return eslapi::answerAs<QTR::v1::PluginFactory>(this, name, minRevision, actualRevision);
   }
-  uint32_t GetNumberOfParameters() override { return parameters_.size(); }
-  eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) override {
+  uint32_t GetNumberOfParameters() final { return parameters_.size(); }
+  eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) final {
     if (!infos) return eslapi::KUMO_STATUS_IllegalArgument;
     for (uint32_t i = 0; i < parameters_.size(); ++i) {
       infos[i] = parameters_[i].record();
@@ -135,25 +135,39 @@ class GenericPluginFactory final : public QTR::v1::PluginFactory {
     }
     return eslapi::KUMO_STATUS_OK;
   }
+  void Release() final {}
+
+ protected:
+  void setParameters(P& plugin, uint32_t count, const eslapi::KUMOParameterValue_t* values) const {
+    for (const auto& parameter : parameters_) parameter.set(plugin, parameter.defaultValue);
+    for (const auto& [id, type, number, text] : std::span(values, count)) {
+      ParameterValue value(text.str());
+      value.number = number;
+      if (id < parameters_.size()) parameters_[id].set(plugin, value);
+    }
+  }
+
+  const std::vector<ParameterOf<P>> parameters_;
+
+ private:
+  const std::string type_;
+};
+
+template <class P>
+class GenericPluginFactory final : public PluginFactoryOf<P> {
+ public:
+  using PluginFactoryOf<P>::PluginFactoryOf;
+
+ private:
   eslapi::KUInterface* Instantiate(const char* instanceName, uint32_t count,
                                    const eslapi::KUMOParameterValue_t* values) override {
     auto plugin = std::make_unique<P>();
     plugin->name_ = instanceName;
-    for (const auto& parameter : parameters_) {
-      parameter.set(*plugin, parameter.defaultValue);
+    this->setParameters(*plugin, count, values);
+    for (const auto& parameter : this->parameters_)
       plugin->debugView.AddParameter(debugParameter(parameter, *plugin));
-    }
-    for (const auto& [id, type, number, text] : std::span(values, count)) {
-      ParameterValue value(text.str());
-      value.number = number;
-      if (id < parameters_.size()) parameters_[id].set(*plugin, value);
-    }
     return plugin.release();
   }
-  void Release() override {}
-
-  const std::string type_;
-  const std::vector<ParameterOf<P>> parameters_;
 };
 
 }  // namespace kt

@@ -275,8 +275,9 @@ bool PluginManager::enter(PluginPhase phase) {
   return isGood;
 }
 
-void PluginManager::release() {
+void PluginManager::release(std::string_view prefix) {
   for (Plugin& plugin : plugins_) {
+    if (!plugin.name.starts_with(prefix)) continue;
     if (auto* const instance = std::exchange(plugin.instance, nullptr))
       attempt("running", plugin.file, [&] { instance->Release(); });
   }

@@ -50,8 +50,8 @@ class PluginManager {
   std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews() const;
   /// Lets them attach to the platform, before it runs. False when one refuses.
   bool attach();
-  /// Tells them that the run is over.
-  void release();
+  /// Tells them that the run is over, or only those whose names start like this.
+  void release(std::string_view prefix = {});
 
   size_t failures() const { return failures_; }
 

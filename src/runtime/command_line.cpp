@@ -15,6 +15,7 @@
 #include "framework/numbers.h"
 #include "framework/text.h"
 #include "runtime/console.h"
+#include "runtime/kumo_plugin.h"
 #include "runtime/options.h"
 #include "runtime/parameter_listing.h"
 #include "runtime/simulation_engine.h"
@@ -392,6 +393,7 @@ void CommandLine::loadPlugins() {
     }
     engine.plugins.load(argument);
   }
+  engine.plugins.load(kKUMOServerRequest);
 }
 
 void CommandLine::setParameters() {

@@ -163,7 +163,7 @@ eslapi::KUMOReturn_t DebugTargets::GetSimulationInfos(uint32_t startIndex,
   return eslapi::KUMO_STATUS_OK;
 }
 
-eslapi::KUMOSimulation* DebugTargets::SelectSimulation(uint32_t simulationId,
+eslapi::KUMOSimulation* DebugTargets::SelectSimulation(uint32_t simulationId, eslapi::KUMOErrorCallback*,
                                                        eslapi::KUMOSimulationCallback* callback) {
   if (simulationId != 0) return nullptr;
   AddCallbackObject(callback);

@@ -82,7 +82,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   eslapi::KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
                                           eslapi::KUMOSimulationInfo_t* simulationInfos,
                                           uint32_t* actualNumberOfSimulations) override;
-  eslapi::KUMOSimulation* SelectSimulation(uint32_t simulationId,
+  eslapi::KUMOSimulation* SelectSimulation(uint32_t simulationId, eslapi::KUMOErrorCallback* errorCallback,
                                            eslapi::KUMOSimulationCallback* callback) override;
 
  private:

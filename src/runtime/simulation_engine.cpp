@@ -12,6 +12,7 @@
 #include "runtime/checkpoints.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
+#include "runtime/kumo_plugin.h"
 #include "runtime/listings.h"
 #include "runtime/processor_commands.h"
 #include "runtime/report_handler.h"
@@ -73,6 +74,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   enableLogging(false);
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
+  plugins.builtIn[kKUMOServerFactory] = &kumoServerFactory();
   plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
   for (const char* variable : {"SOREL_START_SERVER", "SOREL_ALLOW_REMOTE_CONNECTION"}) {
     const char* value = std::getenv(variable);
@@ -173,11 +175,7 @@ void SimulationEngine::connect() {
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
-  if (kumoServerWanted_) {
-    reportMissing("KUMO server");
-    requestShutdown();
-  }
-  plugins.leaveOut("REMOTE_CONNECTION.KUMOServer");
+  if (!kumoServerWanted_) plugins.leaveOut(kKUMOServerPlugin);
   if (!plugins.instantiate()) requestShutdown();
   if (debugEnabled_)
     for (const auto& [name, view] : plugins.debugViews()) targets_.add(name, "Plugin", *view);
@@ -250,6 +248,8 @@ void SimulationEngine::reset() {
   hasStarted_ = true;
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
+  if (kumoServerWanted_)
+    getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
   platform_->loader.loadPending();
   if (!settings.restoreDirectory.empty())
     restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory);
@@ -298,6 +298,7 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   sorel_->withdrawComponents();
+  plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
   writeMemoryDumps(targets_, settings.memoryDumps);
   if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
   if (platform_) platform_->disconnect();

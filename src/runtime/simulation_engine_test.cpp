@@ -211,9 +211,9 @@ TEST_F(Engine, LetsDebuggersFindInstancesAndEndTheRun) {
 
   auto* broker = eslapi::obtain<eslapi::KUMOBroker>(simulation);
   EXPECT_EQ(broker->GetSimulationFactories(0, 1, &count, nullptr), eslapi::KUMO_STATUS_IllegalArgument);
-  EXPECT_FALSE(broker->SelectSimulation(1, nullptr));
-  EXPECT_EQ(broker->SelectSimulation(0, nullptr), simulation);
-  broker->SelectSimulation(0, nullptr);
+  EXPECT_FALSE(broker->SelectSimulation(1, nullptr, nullptr));
+  EXPECT_EQ(broker->SelectSimulation(0, nullptr, nullptr), simulation);
+  broker->SelectSimulation(0, nullptr, nullptr);
   engine().targets().shutdownOnRelease = true;
   simulation->Release(false);
   EXPECT_FALSE(engine().isEnding());

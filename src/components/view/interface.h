@@ -60,6 +60,18 @@ class KUMOCallbackObj : public KUInterface {
   virtual void refresh(uint32_t /*refreshReason*/) {}
 };
 
+/// A profiler's record of registers that were used too early. Its content is the model's affair.
+using KUMORegisterHazard_t = std::array<uint8_t, 2064>;
+
+/// What a target with a profiler tells beside that.
+class KUMOProfilingCallbacks : public KUInterface {
+ public:
+  static constexpr const char* name = "eslapi.KUMOProfilingCallbacks2";
+  static constexpr uint32_t revision = 0;
+  virtual void profileResourceAccess(const char* resource, uint32_t value) = 0;
+  virtual void profileRegisterHazard(const KUMORegisterHazard_t& hazard) = 0;
+};
+
 enum KUMODisassemblerStatus : uint32_t {
   KUMO_DISASSEMBLER_STATUS_OK,
   KUMO_DISASSEMBLER_STATUS_NO_INSTRUCTION,

@@ -11,6 +11,14 @@ namespace eslapi {
 class KUMO;
 class KUMOSimulationFactory;  // would make simulations on demand; nobody offers one
 
+/// Is told what goes wrong in a simulation that was made on demand.
+class KUMOErrorCallback : public KUInterface {
+ public:
+  static constexpr const char* name = "eslapi.KUMOErrorCallback2";
+  static constexpr uint32_t revision = 0;
+  virtual void Error(uint32_t first, uint32_t second, uint32_t third, const char* message) = 0;
+};
+
 /// Is told what concerns the simulation as a whole. It may add and remove itself while it is being told.
 class KUMOSimulationCallback : public KUInterface {
  public:
@@ -50,7 +58,9 @@ class KUMOBroker : public KUInterface {
   virtual KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
                                           KUMOSimulationInfo_t* simulationInfos,
                                           uint32_t* actualNumberOfSimulations) = 0;
-  virtual KUMOSimulation* SelectSimulation(uint32_t simulationId, KUMOSimulationCallback* callback) = 0;
+  /// A simulation that runs already has no use for the error callback.
+  virtual KUMOSimulation* SelectSimulation(uint32_t simulationId, KUMOErrorCallback* errorCallback,
+                                           KUMOSimulationCallback* callback) = 0;
 };
 
 }  // namespace eslapi

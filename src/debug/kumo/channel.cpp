@@ -1,0 +1,190 @@
+#include "debug/kumo/channel.h"
+
+#include <algorithm>
+
+#include "debug/kumo/calls.h"
+#include "debug/kumo/diagnostics.h"
+#include "debug/kumo/target_server.h"
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+
+namespace kumo {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kLongestFrame = 64 << 20;
+constexpr size_t kMaxQueuedBytes = 256 << 10;  // a debugger that is further ahead isn't read from
+constexpr size_t kTaskOverhead = 256;
+constexpr size_t kUsualInput = 64 << 10;
+constexpr std::chrono::seconds kPatience{30};  // with a frame that doesn't come to its end
+constexpr int kMaxComplaints = 20;             // or a hostile debugger could fill the disk with our log
+
+std::chrono::milliseconds answerTime() {
+  static const uint64_t time = kt::environmentNumber("SERVER_KUMO_TIMEOUT", 5000);
+  return std::chrono::milliseconds(std::min<uint64_t>(time, 86'400'000));
+}
+
+/// For traces; 0 where there are fewer.
+std::array<uint32_t, 4> firstWords(std::string_view packet) {
+  std::array<uint32_t, 4> words{};
+  PacketReader reader(packet, kFirstVersion);
+  for (size_t i = 0; i < std::min(words.size(), packet.size() / sizeof(uint32_t)); ++i)
+    words[i] = reader.get();
+  return words;
+}
+
+std::string number(uint32_t value) { return PacketWriter(kFirstVersion).put(value).all(); }
+
+}  // namespace
+
+// ---- On the loop's thread
+
+void Channel::start() {
+  connection_->onData = [self = shared_from_this()] { self->receive(); };
+  connection_->onClosed = [self = shared_from_this()] {
+    trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", self->id);
+    kt::TaskQueue::instance().post(
+        [self] {
+          self->isOpen_ = false;
+          self->owner_.closed(*self);
+        },
+        &self->owner_);
+  };
+}
+
+void Channel::receive() {
+  std::string& input = connection_->input;
+  size_t start = 0;   // of a frame
+  size_t wanted = 0;  // for the whole of it
+  const bool isHeldBack = [&] {
+    for (;; start += wanted) {
+      wanted = sizeof(uint32_t);
+      if (input.size() - start < wanted) return false;
+      wanted += PacketReader(std::string_view(input).substr(start), kFirstVersion).get();
+      if (wanted > kLongestFrame) {
+        complain(1, "error during receive, channel id %u announces %zu bytes", id, wanted);
+        connection_->close();
+        return true;
+      }
+      if (input.size() - start < wanted) return false;
+      if (isAhead()) return true;
+      queuedBytes_ += wanted + kTaskOverhead;
+      kt::TaskQueue::instance().post(
+          [self = shared_from_this(),
+           packet = input.substr(start + sizeof(uint32_t), wanted - sizeof(uint32_t))] {
+            self->handle(packet);
+          },
+          &owner_);
+    }
+  }();
+  input.erase(0, start);
+  connection_->inputLimit = isHeldBack ? 0 : std::max(wanted, kUsualInput);
+  if (start > 0 || isHeldBack) frameStart_.reset();
+  if (isHeldBack || input.empty() || frameStart_) return;
+  frameStart_ = Clock::now();
+  watchFrame();
+}
+
+/// Of the simulation thread, which then tells when it has caught up.
+bool Channel::isAhead() {
+  if (queuedBytes_ <= kMaxQueuedBytes) return false;
+  isPaused_ = true;
+  if (queuedBytes_ > kMaxQueuedBytes) return true;
+  isPaused_ = false;  // the simulation thread may have missed the pause
+  return false;
+}
+
+void Channel::watchFrame() {
+  if (isWatched_) return;
+  isWatched_ = true;
+  const auto left = *frameStart_ + kPatience - Clock::now();
+  loop_.after(std::chrono::ceil<std::chrono::milliseconds>(left), [weak = weak_from_this()] {
+    const auto self = weak.lock();
+    if (!self) return;
+    self->isWatched_ = false;
+    if (!self->frameStart_) return;
+    if (Clock::now() - *self->frameStart_ < kPatience) return self->watchFrame();
+    complain(1, "recv on connection failed, channel id %u doesn't end its frame", self->id);
+    self->connection_->close();
+  });
+}
+
+// ---- On the simulation thread
+
+void Channel::handle(std::string_view packet) {
+  const size_t left = queuedBytes_ -= packet.size() + sizeof(uint32_t) + kTaskOverhead;
+  if (left <= kMaxQueuedBytes && isPaused_.exchange(false))
+    loop_.post([self = shared_from_this()] { self->receive(); });
+  if (!isOpen_) return;
+  isSilent_ = false;
+  trace(Topic::Connections, 2, "Received data on Channel ID = %u", id);
+  owner_.received(*this, packet);
+}
+
+uint32_t Channel::version() const {
+  return announcedVersion ? announcedVersion : server ? server->latestVersion : kFirstVersion;
+}
+
+void Channel::send(const std::string& packet) {
+  if (!isOpen_) return;
+  trace(Topic::Connections, 2, "Sending data size %zu on channel %u", packet.size(), id);
+  connection_->send(number(static_cast<uint32_t>(packet.size())) + packet);
+}
+
+void Channel::disconnect() {
+  if (!std::exchange(isOpen_, false)) return;
+  trace(Topic::Connections, 2, "Disconnecting channel id = %u", id);
+  connection_->close();
+}
+
+void Channel::sendCallback(uint32_t callback, const std::string& arguments) {
+  PacketWriter packet(version());
+  if (announcedVersion >= kTaggedVersion) packet.put(TaggedPacket).put(sequence_);
+  packet.put(CallbackPacket).put(callback).bytes(arguments);
+  const auto words = firstWords(packet.all());
+  trace(Topic::Packets, 1, "sending %d %d %d %d %s", words[0], words[1], words[2], words[3],
+        packetName(CallbackPacket, callback));
+  send(packet.all());
+}
+
+std::optional<std::string> Channel::ask(uint32_t callback, const std::string& arguments) {
+  sendCallback(callback, arguments);
+  const auto question = questions_.insert(questions_.end(), {callback, sequence_++});
+  if (!isSilent_) {
+    const bool isOver = kt::TaskQueue::instance().serveUntil([&] { return question->answer || !isOpen_; },
+                                                             Clock::now() + answerTime());
+    isSilent_ = !isOver && !kt::TaskQueue::instance().isEnding();
+    if (isSilent_)
+      complain(0, "cond timeout: channel id %u hasn't answered %s", id, packetName(CallbackPacket, callback));
+  }
+  std::optional<std::string> answer = std::move(question->answer);
+  questions_.erase(question);
+  return answer;
+}
+
+void Channel::takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet) {
+  const uint32_t callback = packet.get();
+  const auto words = firstWords(packet.rest());
+  if (sequence)
+    trace(Topic::Packets, 1, "response x[0]:%d x[1]:%d x[2]:%d x[3]:%d %s x[4]:%d / seq:%d", TaggedPacket,
+          *sequence, AnswerPacket, callback, packetName(AnswerPacket, callback), words[0], sequence_ - 1);
+  const auto question = std::find_if(questions_.rbegin(), questions_.rend(), [&](const Question& asked) {
+    return !asked.answer && (sequence ? asked.sequence == *sequence : asked.callback == callback);
+  });
+  if (question != questions_.rend()) {
+    question->answer = packet.rest();
+  } else if (sequence && !questions_.empty()) {
+    complain(1, "KUMOServer error:  Discard out-of-sequence response message %u %u", *sequence,
+             questions_.back().sequence);
+  } else {
+    mention("KUMOCallSender: Received unexpected response; discarding");
+  }
+}
+
+void Channel::mention(const char* fault) {
+  if (++complaints_ <= kMaxComplaints) std::printf("%s\n", fault);
+}
+
+}  // namespace kumo

@@ -1,0 +1,85 @@
+// What a debugger that works with the simulation as a whole can ask for. On the channel of a single target
+// there is no simulation.
+#include "components/view/simulation.h"
+
+#include "debug/kumo/broker.h"
+#include "debug/kumo/calls.h"
+#include "debug/kumo/target_server.h"
+
+namespace kumo {
+
+using namespace eslapi;
+
+namespace {
+
+Broker::Wishes readWishes(Call& call) {
+  Broker::Wishes wishes{call.in.address(), call.in.address()};
+  for (bool& event : wishes.events) event = call.in.get<bool>();
+  return wishes;
+}
+
+void shutDown(Call& call) {
+  call.isAnswered = false;
+  const bool shutdown = call.in.get();
+  if (call.server.servesSimulation()) call.server.broker.release(call.channel, shutdown);
+}
+
+/// There is one simulation, whatever number the debugger gives.
+void selectSimulation(Call& call) {
+  call.in.get();
+  const Broker::Wishes wishes = readWishes(call);
+  call.out.address(call.server.servesSimulation() ? call.server.broker.select(call.channel, wishes) : 0);
+}
+
+void getTargetInfos(Call& call) {
+  call.in.address();
+  const uint32_t start = call.in.get(), desired = call.in.get();
+  KUMOSimulation* const simulation =
+      call.server.servesSimulation() ? call.server.broker.simulation() : nullptr;
+  putList<KUMOTargetInfo_t, StatusFirst>(
+      call, desired, [&](uint32_t from, uint32_t count, uint32_t* actual, KUMOTargetInfo_t* infos) {
+        if (!simulation) return KUMO_STATUS_GeneralError;
+        return simulation->GetTargetInfos(start + from, count, infos, actual);
+      });
+}
+
+void releaseSimulation(Call& call) {
+  call.isAnswered = false;
+  if (call.server.servesSimulation()) call.server.broker.silence(call.channel);
+}
+
+/// No handle leads to a factory, since there is none.
+void getFactoryParameters(Call& call) { call.out.put(KUMO_STATUS_GeneralError).put(uint32_t{0}); }
+
+/// The simulation that there is takes the place of a new one.
+void instantiate(Call& call) {
+  call.in.address();
+  KUMOParameterValue_t value;
+  do {
+    value.parameterID = kNone;
+    if (call.in.version() >= kVersion6) value = call.in.get<KUMOParameterValue_t>();
+  } while (value.parameterID != kNone);
+  readWishes(call);
+  call.out.address(call.server.servesSimulation() ? call.server.broker.handle() : 0);
+}
+
+constexpr CallRow kCalls[] = {
+    {160, "KMQ_XFACE_CONNECT"},
+    {161, "KUMO_SHUTDOWN", shutDown},
+    {162, "KUMOBroker_GetSimulationInfos"},
+    {163, "KUMOBroker_SelectSimulation", selectSimulation},
+    {164, "KUMOSimulation_GetTargetInfos", getTargetInfos},
+    {165, "KUMOSimulation_Release", releaseSimulation},
+    {166, "KUMOErrorCallback_Error"},
+    {167, "KUMOSimulationCallback_simMessage"},
+    {168, "KUMOSimulationCallback_simShutdown"},
+    {169, "KUMOSimulationCallback_simKilled"},
+    {170, "KUMOSimulationFactory_GetParameterInfos", getFactoryParameters},
+    {171, "KUMOSimulationFactory_Instantiate", instantiate},
+};
+
+}  // namespace
+
+std::span<const CallRow> simulationCalls() { return kCalls; }
+
+}  // namespace kumo

@@ -1,0 +1,70 @@
+#!/usr/bin/env python3
+"""Runs a program as a debugger of the KUMO interface. Start it first: ./run --kumo-server PROGRAM"""
+import socket
+import struct
+import sys
+
+
+class Kumo:
+    """A channel to the server. Attached to a target, it makes calls and hears callbacks.
+
+    Packets are written as values: numbers have 32 bits, texts end with a zero, bytes stand for themselves.
+    """
+
+    def __init__(self, target=None, port=7000):
+        self.socket = socket.create_connection(("localhost", port))
+        self.stream = self.socket.makefile("rwb")
+        self.callbacks = []
+        self.identification, self.channel = self.receive(2)
+        if target and not self.attach(target):
+            raise RuntimeError(f"There is no target {target}")
+
+    def send(self, *values):
+        packet = b"".join(value if isinstance(value, bytes) else value.encode() + b"\0"
+                          if isinstance(value, str) else struct.pack("<I", value & 0xFFFFFFFF)
+                          for value in values)
+        self.stream.write(struct.pack("<I", len(packet)) + packet)
+        self.stream.flush()
+
+    def receive(self, words=0):
+        """The next packet, or its words if their number is given. Empty when the server has gone."""
+        length = self.stream.read(4)
+        packet = self.stream.read(struct.unpack("<I", length)[0]) if len(length) == 4 else b""
+        return struct.unpack_from(f"<{words}I", packet) if words else packet
+
+    def attach(self, target):
+        self.send(7, target)
+        return self.receive(2) == (7, 0)
+
+    def call(self, number, *arguments, words=0):
+        """What the call returns, as bytes or as words. Callbacks that come first are kept."""
+        self.send(0, number, *arguments)
+        while struct.unpack_from("<I", packet := self.receive())[0] == 1:
+            self.callbacks.append(self.answer(packet))
+        assert struct.unpack_from("<2I", packet) == (0, number), packet
+        return struct.unpack_from(f"<{words}I", packet, 8) if words else packet[8:]
+
+    def callback(self):
+        """The next callback: its number and its arguments. Nothing when the server has gone."""
+        return self.callbacks.pop(0) if self.callbacks else self.answer(self.receive())
+
+    def answer(self, packet):
+        if not packet:
+            return None
+        number = struct.unpack_from("<I", packet, 4)[0]
+        if number == 2:  # the program's output: all of it has been taken
+            self.send(2, 2, len(packet) - 16)
+        return number, packet[8:]
+
+
+if __name__ == "__main__":
+    cpu = Kumo("cpu0", *map(int, sys.argv[1:]))
+    print(f"The program starts at {cpu.call(115, words=1)[0]:#x}")
+    cpu.call(4, b"\1" * 14)  # wants to hear of everything
+    cpu.call(17)  # run
+    while happened := cpu.callback():
+        number, arguments = happened
+        if number == 2:
+            print(arguments[8:].decode(), end="")
+        elif number == 5:
+            print("Mode", struct.unpack("<2I", arguments)[0])
