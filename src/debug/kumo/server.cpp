@@ -127,10 +127,10 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
   raiseDescriptorLimit();
   loop_ = std::make_unique<kt::SocketLoop>("KUMOServer");
   const auto reach = address == "localhost" || address.starts_with("127.") ? kt::SocketLoop::Reach::ThisHost
-                                                                          : kt::SocketLoop::Reach::AnyHost;
-  port_ = loop_->listen(
-      first, last, reach,
-      [this](std::shared_ptr<kt::SocketConnection> connection) { accept(std::move(connection)); });
+                                                                           : kt::SocketLoop::Reach::AnyHost;
+  port_ = loop_->listen(first, last, reach, [this](std::shared_ptr<kt::SocketConnection> connection) {
+    accept(std::move(connection));
+  });
   if (port_ == 0) {
     complain(0, "Failed to connect to any port in range");
     return 0;

@@ -171,7 +171,8 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
   }
   if (first->unread.empty()) {
     kt::TaskQueue::instance().serveUntil([&] { return isInputReady_ || first->hasLeft; });
-    if (isInputReady_ && !first->hasLeft) first->unread = fetchInput(*first, streamId, count);
+    if (!isInputReady_ || first->hasLeft) return;  // the count stays as it was, and somebody else is asked
+    first->unread = fetchInput(*first, streamId, count);
   }
   deliver(first->unread);
 }
