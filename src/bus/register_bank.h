@@ -25,8 +25,9 @@ struct RegisterRules {
   uint32_t readSizes = 1 | 2 | 4;
   uint32_t writeSizes = 1 | 2 | 4;
   bool mustBeAligned = true;
-  bool writesAtWordsOnly = false;      // narrow writes, too, need a multiple of 4 as their address
-  bool registersStartAtWords = false;  // between them there is nothing, which reads as 0
+  bool writesAtWordsOnly = false;          // narrow writes, too, need a multiple of 4 as their address
+  bool ignoresWritesBetweenWords = false;  // answers them as done, without any effect
+  bool registersStartAtWords = false;      // between them there is nothing, which reads as 0
   bool reportsUnknownAddresses = false;
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
@@ -48,6 +49,8 @@ class RegisterBank final : public Device {
 
   /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
+  /// False while a debugger looks at the device itself.
+  bool isAccessedOverBus() const { return attributes_ != &kNobody; }
   /// In bytes, for a register that is half of a wider one.
   uint32_t accessSize() const { return accessSize_; }
 

@@ -115,6 +115,7 @@ TEST(KALU2_VGA, identifiesTheBoardAndReachesLedsAndSwitches) {
   vga.port<kt::ValueState>("LEDS").connectTo(leds);
   vga.port<kt::ValueState>("DIP_switches").connectTo(switches);
   vga.write(0x004, 0xA5);
+  EXPECT_TRUE(vga.bus->write8(0x005, 0x11)) << "beside the register there is nothing to write";
   EXPECT_EQ(vga.read(0x004), 0xA5u);
   EXPECT_EQ(vga.read(0x00C), 0x5Au);
   EXPECT_EQ(vga.read(0xFF8), 0x03200708u);
@@ -125,11 +126,11 @@ TEST(GPIO_Connection_Test, raisesWhatThePinsSay) {
   auto test = GPIO_Connection_Test::type().instantiate("test", nullptr, {{"GPIO_test_enable", "1"}});
   test->init();
   SignalProbe reset(*test->lookupPort("warm_reset_test")), halt(*test->lookupPort("cpu_halt_test"));
-  SignalProbe interrupt(*test->lookupPort("ext_irq_test", 5));
+  SignalProbe interrupt(*test->lookupPort("ext_irq_test", 10));
   auto write = [&](const char* port, uint32_t pins) {
     static_cast<kt::Value&>(*test->lookupPort(port)).setValue(pins);
   };
-  write("GPIO0_Out", 1 << 10 | 5 << 11);
+  write("GPIO0_Out", 1 << 10 | 2 << 11);
   EXPECT_TRUE(reset.isActive);
   EXPECT_FALSE(halt.isActive);
   write("GPIO1_Out", 0x8000);

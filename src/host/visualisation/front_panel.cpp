@@ -102,6 +102,16 @@ void FrontPanel::print(char character) {
 
 // ---- Drawing
 
+void FrontPanel::restart(uint64_t instructions, milliseconds simulatedTime) {
+  measured_ = Clock::now();
+  lastInstructions_ = instructions;
+  lastSimulated_ = simulatedTime;
+  runTime_ = milliseconds(0);
+  instructionsPerSecond_ = 0;
+  performanceIndex_ = 0;
+  refresh(instructions, simulatedTime);
+}
+
 void FrontPanel::refresh(uint64_t instructions, milliseconds simulatedTime) {
   measure(instructions, simulatedTime);
   label(400, 20, 72, showsRates_ ? "Instr / sec:" : "Total Instr:");

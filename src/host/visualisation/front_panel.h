@@ -33,6 +33,8 @@ class FrontPanel {
   void setImagePixel(int x, int y, uint32_t colour);
   void print(char character);
 
+  /// Counts the time from now on, and shows all.
+  void restart(uint64_t instructions, std::chrono::milliseconds simulatedTime);
   /// Shows the state, and counters for a target that has come so far.
   void refresh(uint64_t instructions, std::chrono::milliseconds simulatedTime);
   /// Brings what the user did into the state. False when the window was closed.

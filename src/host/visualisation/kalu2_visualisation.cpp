@@ -86,13 +86,14 @@ void KALU2_Visualisation::onInit() {
 void KALU2_Visualisation::onReset(int) {
   lastCall_ = Clock::now();
   timer.set(kTicks);
+  if (panel_) panel_->restart(ticks.getValue(), simulatedTime());
 }
 
 // ---- The window
 
 void KALU2_Visualisation::updateWindow() {
   if (!panel_) return;
-  panel_->refresh(ticks.getValue(), milliseconds(clock_50Hz.currentTicks() * 20));
+  panel_->refresh(ticks.getValue(), simulatedTime());
   if (!panel_->handleEvents()) quit();
 }
 

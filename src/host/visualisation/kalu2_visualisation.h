@@ -27,6 +27,9 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
 
   bool wantsWindow() const { return !disableVisualisation && Visualisation::hasDisplay(); }
   void updateWindow();
+  std::chrono::milliseconds simulatedTime() {
+    return std::chrono::milliseconds(clock_50Hz.currentTicks() * 20);
+  }
   void drawDisplay(uint64_t pixel);
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   uint32_t limitRate();

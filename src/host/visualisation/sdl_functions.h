@@ -34,6 +34,7 @@ class SDLFunctions {
   Function<decltype(::SDL_CreateWindow)> SDL_CreateWindow{this, "SDL_CreateWindow"};
   Function<decltype(::SDL_CreateRenderer)> SDL_CreateRenderer{this, "SDL_CreateRenderer"};
   Function<decltype(::SDL_CreateTexture)> SDL_CreateTexture{this, "SDL_CreateTexture"};
+  Function<decltype(::SDL_SetWindowIcon)> SDL_SetWindowIcon{this, "SDL_SetWindowIcon"};
   Function<decltype(::SDL_DestroyWindow)> SDL_DestroyWindow{this, "SDL_DestroyWindow"};
   Function<decltype(::SDL_DestroyRenderer)> SDL_DestroyRenderer{this, "SDL_DestroyRenderer"};
   Function<decltype(::SDL_DestroyTexture)> SDL_DestroyTexture{this, "SDL_DestroyTexture"};

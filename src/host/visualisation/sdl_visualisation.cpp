@@ -105,6 +105,8 @@ void SDLVisualisation::configureWindow(int32_t width, int32_t height) {
   if (!available_) return;
   screen_.reset();
   screen_ = createWindow(width, height, SDL_WINDOW_SHOWN);
+  if (const VisBitmap icon = loadBitmap("icon.bmp"); icon && screen_)
+    sdl_->SDL_SetWindowIcon(screen_->window.get(), icon.image->surface.get());
   changed_ = {};
   restoreBackground({0, 0, width, height});
 }

@@ -24,22 +24,23 @@ struct GPIO_Port_Transfer final : kt::WroughtComponent {
   std::array<kt::Signal, 16> GPIO_out_port;
 };
 
-/// The topmost pin of GPIO 1 drives the interrupt line that pins 11 to 13 of GPIO 0 name, from 1 to 7.
+/// The topmost pin of GPIO 1 drives the interrupt line that pins 11 to 13 of GPIO 0 name: 1 to 7 stand for
+/// the lines 9 to 15.
 struct GPIO1_Connection_Test final : kt::WroughtComponent {
   static const kt::ComponentType& type();
   using WroughtComponent::WroughtComponent;
 
-  void onInit() override { line_ = 0; }
-  void selectLine(uint32_t pins) { line_ = pins >> 11 & 7; }
+  void onInit() override { selector_ = 0; }
+  void selectLine(uint32_t pins) { selector_ = pins >> 11 & 7; }
   void setPins(uint32_t pins) {
-    if (GPIO_test_enable && line_) GPIO1_ext_interrupt[line_].drive(pins >> 15 & 1);
+    if (GPIO_test_enable && selector_) GPIO1_ext_interrupt[8 + selector_].drive(pins >> 15 & 1);
   }
 
   bool GPIO_test_enable = false;
   kt::Value GPIO0_Out;
   kt::Value GPIO1_Out;
   std::array<kt::StateSignal, 128> GPIO1_ext_interrupt;
-  uint32_t line_ = 0;
+  uint32_t selector_ = 0;
 };
 
 template <class T>

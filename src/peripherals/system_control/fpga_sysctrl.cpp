@@ -14,7 +14,8 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                 {"FPGA_LED", &T::FPGA_LED},
                 {"FPGA_BUTTON", &T::FPGA_BUTTON},
                 {"LCD_CS", &T::LCD_CS},
-                {"LCD_RESET", &T::LCD_RESET}},
+                {"LCD_RESET", &T::LCD_RESET},
+                kt::ownPort<kt::TimerCallback>("CallBack100Hz")},
       // 1000 Hz from the board's 25 MHz; every tenth tick counts.
       .children = {{"clockdivider", kt::ClockDivider::type(), {{"mul", 100}, {"div", 2500000}}},
                    {"tqbusslave", tq::BusSlave::type()},
@@ -23,7 +24,8 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                 {"tqbusslave.device", "device"},
                 {"clock", "clockdivider.clk_in"},
                 {"clockdivider.clk_out", "callBack100HzCounter.clk_in"},
-                {"callBack100HzCounter.intr_out", &T::tick}},
+                {"callBack100HzCounter.intr_out", &T::counterExpired},
+                {"CallBack100Hz", &T::tick}},
       .registers = {{0x00, "FpgaLED", kt::readsWrites(&T::leds_, &T::writeLeds), ""},
                     {0x08,
                      "FpgaBUTTON",
@@ -36,6 +38,7 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                      ""},
                     {0x20, "FpgaPSCNTR",
                      kt::readsWrites(&T::readCounter<&T::prescaleCounter_>, &T::writePrescaleCounter), ""},
+                    {0x28, "FpgaRESERVED4", kt::constant(0), ""},
                     {0x4C, "FpgaMISC", kt::readsWrites(&T::misc_, &T::writeMisc), ""}},
       .make = kt::make<T>};
   return type;
@@ -43,7 +46,12 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
 
 void FPGA_SysCtrl::onBuilt() {
   ticker_ = dynamic_cast<CounterModule*>(findChild("callBack100HzCounter"));
-  FPGA_BUTTON.getValue.addDefaultBinding([this] { return buttons_; });
+  FPGA_BUTTON.setValue.addBinding([this](uint32_t value) { buttons_ = value; });
+}
+
+void FPGA_SysCtrl::onInit() {
+  hasPanel_ = !FPGA_BUTTON.getValue.isUnbound();
+  if (!hasPanel_) FPGA_BUTTON.getValue.addBinding([this] { return buttons_; });
 }
 
 void FPGA_SysCtrl::onReset(int) {
@@ -52,10 +60,15 @@ void FPGA_SysCtrl::onReset(int) {
   ticker_->writeControl(CounterModule::kEnable | CounterModule::kPeriodic | CounterModule::kInterruptEnable);
 }
 
-void FPGA_SysCtrl::tick(kt::Signal::State state) {
+void FPGA_SysCtrl::counterExpired(kt::Signal::State state) {
   if (state != kt::Signal::State::Set) return;
-  seconds_ = ++hundredths_ / 100;
+  tick();
   ticker_->clearInterrupt();
+}
+
+uint32_t FPGA_SysCtrl::tick() {
+  seconds_ = ++hundredths_ / 100;
+  return 0;
 }
 
 void FPGA_SysCtrl::writeLeds(uint32_t value) {

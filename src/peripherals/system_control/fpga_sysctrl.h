@@ -15,11 +15,13 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
   static constexpr uint32_t kCyclesPerTick = 25;
 
   void onBuilt() override;
+  void onInit() override;
   void onReset(int level) override;
-  void tick(kt::Signal::State state);
+  void counterExpired(kt::Signal::State state);
+  uint32_t tick();
 
   void writeLeds(uint32_t value);
-  uint32_t readButtons() { return buttons_ = FPGA_BUTTON.getValue(); }
+  uint32_t readButtons() { return buttons_ = hasPanel_ ? FPGA_BUTTON.getValue() : 0; }
   void writeMisc(uint32_t value);
 
   /// A register of the cycle counter, brought up to date before it is read or written.
@@ -37,11 +39,14 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
   kt::Value FPGA_LED;
   kt::ValueState FPGA_BUTTON;
   kt::Signal LCD_CS, LCD_RESET;
-  tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  tq::RegisterBank device{
+      *this,
+      {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .ignoresWritesBetweenWords = true}};
   CounterModule* ticker_ = nullptr;
 
   uint32_t leds_ = 0;
   uint32_t buttons_ = 0;
+  bool hasPanel_ = false;  // somebody says which buttons are pressed
   uint32_t seconds_ = 0;
   uint32_t hundredths_ = 0;
   uint32_t cycles_ = 0;

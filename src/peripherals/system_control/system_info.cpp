@@ -95,3 +95,8 @@ const kt::ComponentType& KESTR_CPUIdentity::type() {
       .make = kt::make<Self>};
   return type;
 }
+
+uint32_t KESTR_CPUIdentity::identity() const {
+  if (!isPresent()) return 0;
+  return (device.isAccessedOverBus() ? device.accessAttributes().masterId : debugger_master_id) & 0xF;
+}

@@ -32,7 +32,7 @@ class KESTR_CPUIdentity final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
-  uint32_t identity() const { return isPresent() ? device.accessAttributes().masterId & 0xF : 0; }
+  uint32_t identity() const;
   bool isPresent() const { return platform_type > 1; }
 
   uint32_t platform_type;

@@ -9,11 +9,15 @@ const kt::ComponentType& CounterModule::type() {
   static const kt::ComponentType type{.name = "CounterModule",
                                       .description = "Internal component used by QT607 Timer module",
                                       .kind = "Other",
-                                      .ports = {{"intr_out", &T::intr_out}, {"clk_in", &T::clk_in}},
+                                      .ports = {{"intr_out", &T::intr_out},
+                                                {"clk_in", &T::clk_in},
+                                                {"timer_control", &T::timer},
+                                                kt::ownPort<kt::TimerCallback>("timer_callback_handler")},
                                       .children = {{"timer", kt::ClockTimer::type()}},
                                       .wires = {{"clk_in", "timer.clk_in"},
-                                                {&T::timer, "timer.timer_control"},
-                                                {"timer.timer_callback", &T::expired}},
+                                                {"timer_control", "timer.timer_control"},
+                                                {"timer.timer_callback", "timer_callback_handler"},
+                                                {"timer_callback_handler", &T::expired}},
                                       .make = kt::make<T>};
   return type;
 }

@@ -65,6 +65,24 @@ TEST(Timers, TheBoardCountsSecondsAndCycles) {
   EXPECT_EQ(bench.read(0x18), before + 1) << "polling sees time pass";
   bench.advance(10);
   EXPECT_EQ(bench.read(0x18), before + 250);
+  EXPECT_EQ(bench.port<kt::TimerCallback>("CallBack100Hz").signal(), 0u);
+  EXPECT_EQ(bench.read(0x14), 201u);
+}
+
+TEST(Timers, TheBoardsOtherRegistersHoldLedsAndButtons) {
+  for (const bool hasButtons : {false, true}) {
+    DeviceBench bench(FPGA_SysCtrl::type(), {}, "tqBus");
+    kt::ValueState panel;
+    if (hasButtons) panel.getValue.addBinding([] { return 3u; });
+    panel.connectTo(bench.port<kt::ValueState>("FPGA_BUTTON"));
+    bench.start();
+    bench.write(0x00, 1);
+    EXPECT_TRUE(bench.bus->write8(0x01, 0x55));
+    EXPECT_EQ(bench.read(0x00), 1u);
+    bench.write(0x08, 2);
+    EXPECT_EQ(panel.getValue(), hasButtons ? 3u : 2u);
+    EXPECT_EQ(bench.read(0x08), hasButtons ? 3u : 0u);
+  }
 }
 
 }  // namespace

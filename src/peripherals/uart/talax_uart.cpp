@@ -1,5 +1,7 @@
 #include "peripherals/uart/talax_uart.h"
 
+#include <sys/stat.h>
+
 #include "bus/bus_slave.h"
 #include "peripherals/identification.h"
 #include "time/clock_divider.h"
@@ -205,7 +207,11 @@ uint16_t TALAX_UART::nextInput() {
 // ---- Host files
 
 void TALAX_UART::openFiles() {
-  if (!out_file.empty() && !outFile_) {  // what was written before a reset stays
+  // A file starts anew; a pipe or a terminal goes on, since its reader would take the end for the last.
+  struct stat kind;
+  if (outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode) && out_file != "-")
+    closeOutput();
+  if (!out_file.empty() && !outFile_) {
     outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
     if (!outFile_) {
       printMessage(kt::MessageLevel::Error, "%s: could not open output file <%s> for writing",
@@ -220,12 +226,16 @@ void TALAX_UART::openFiles() {
 }
 
 void TALAX_UART::closeFiles() {
+  closeOutput();
+  script_.close();
+}
+
+void TALAX_UART::closeOutput() {
   if (outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()))) {
     printMessage(kt::MessageLevel::Error, "%s: could not write all output to <%s>", getName().c_str(),
                  out_file.c_str());
   }
   outFile_.reset();
-  script_.close();
 }
 
 void TALAX_UART::copyOutput(uint8_t character) {

@@ -49,6 +49,7 @@ class TALAX_UART final : public kt::WroughtComponent {
 
   void openFiles();
   void closeFiles();
+  void closeOutput();
   void copyOutput(uint8_t character);
 
   std::string out_file;

@@ -154,11 +154,15 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   EXPECT_EQ(uart.quits, 1);
   uart.print("\4");
   EXPECT_EQ(uart.quits, 2);
-  uart.device->reset(0);
-  uart.write(Control, 3);
-  uart.print("again");
   uart.device->terminate();
-  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4again");
+  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4");
+  for (int start = 0; start < 2; ++start) {
+    uart.device->reset(0);
+    uart.write(Control, 3);
+    uart.print("again");
+  }
+  uart.device->terminate();
+  EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
   std::remove(in.c_str());
   std::remove(out.c_str());
 }

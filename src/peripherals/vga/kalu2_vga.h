@@ -25,7 +25,9 @@ class KALU2_VGA final : public kt::WroughtComponent {
 
   tq::Bus tqbus;
   tq::Bus leds;
-  tq::RegisterBank leds1{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  tq::RegisterBank leds1{
+      *this,
+      {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .ignoresWritesBetweenWords = true}};
   tq::Device VGA_memory;
   kt::ValueState LEDS;
   kt::ValueState DIP_switches;
