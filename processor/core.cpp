@@ -69,9 +69,9 @@ Stop Core::run(int64_t budget) {
 Stop Core::step() {
   if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
   const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
-  Op single[2];
+  Op single[operationsFor(1)];
   bool lasting = true;
-  if (decode(pc, 1, single, lasting)) enter(single, 1);
+  if (decode(pc, 1, single, lasting)) enter(single, 0);
   if (passes) passBreakpointAt_ = kNoAddress;
   return reasonToStop();
 }
@@ -104,6 +104,11 @@ void Core::runUntil(uint64_t cycle) {
 void Core::jump(uint32_t address) {
   pc = address & ~1u;
   sleeping_ = false;
+}
+
+void Core::setCosts(Costs costs) {
+  costs_ = std::move(costs);
+  codeIsStale_ = leave_ = true;
 }
 
 void Core::idle(uint64_t cycles) {

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <set>
 #include <span>
@@ -88,6 +89,12 @@ class Core {
   Stop step();
   /// Lets run() return before the next instruction. Not for other threads.
   void stop() { stopRequested_ = leave_ = true; }
+
+  /// Who says how many cycles an instruction takes; without one it is a single cycle. The answer for a word
+  /// must stay the same.
+  using Costs = std::function<double(uint32_t instruction)>;
+  void setCosts(Costs costs);
+  bool hasCosts() const { return costs_ != nullptr; }
 
   /// Lets time pass without instructions.
   void idle(uint64_t cycles);
@@ -207,8 +214,11 @@ class Core {
   // Decoded code.
   bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
   const Op* findBlock(uint32_t address);
+  /// How much room decode() needs.
+  static constexpr int operationsFor(int instructions) { return 2 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
   void forgetCode();
+  int64_t extraCost(uint32_t instruction) const;
   void enter(const Op* op, int64_t budget);
   Stop reasonToStop();
 
@@ -230,7 +240,9 @@ class Core {
   // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.
   uint64_t sliceEnd_ = 0, runEnd_ = 0;
   int64_t remaining_ = 0;
-  uint64_t idleCycles_ = 0;
+  uint64_t idleCycles_ = 0;  // in which no instruction ended
+  Costs costs_;
+  int64_t owed_ = 0;  // the part of a cycle by which instructions have taken longer, as in Op::cost
   uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 
   // Why to leave the fast path before the next instruction: `leave_`, and then one of the others.

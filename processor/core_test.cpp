@@ -79,6 +79,7 @@ TEST(Core, ComputesWhatTheCompilerComputes) {
 
 TEST(Core, RunsBlocksLikeSingleInstructions) {
   // Random code, which meets every pair of neighbours: the handlers for two operations against those for one.
+  // In two of three rounds instructions take more or less than one cycle.
   constexpr uint32_t computations[] = {0x13,       0x2013,     0x3013, 0x4013, 0x6013,     0x7013,
                                        0x33,       0x40000033, 0x1033, 0x2033, 0x3033,     0x4033,
                                        0x5033,     0x40005033, 0x6033, 0x7033, 0x02000033, 0x02004033,
@@ -114,13 +115,19 @@ TEST(Core, RunsBlocksLikeSingleInstructions) {
       machine.core.writeMemory(0x20000000, std::as_bytes(std::span(code, 64)));
       machine.core.setBreakpoints({sizeof code - 8, sizeof code - 4}, {});
     };
-    start(blocks);
-    start(steps);
-    ASSERT_EQ(blocks.core.run(1000), Stop::Breakpoint);
+    for (TestMachine* machine : {&blocks, &steps}) {
+      start(*machine);
+      const double least = round % 3 == 1 ? 0.1 : 1;
+      machine->core.setCosts(round % 3 ? [=](uint32_t word) { return least + word % 16 / 8.0; }
+                                       : Core::Costs());
+    }
+    const uint64_t before = blocks.core.cycles() - steps.core.cycles();
+    ASSERT_EQ(blocks.core.run(10'000), Stop::Breakpoint);
     while (steps.core.pc < sizeof code - 8) ASSERT_EQ(steps.core.step(), Stop::Budget);
     blocks.core.x[32] = steps.core.x[32];
     ASSERT_EQ(blocks.core.x, steps.core.x) << "round " << round;
     ASSERT_EQ(blocks.core.pc, steps.core.pc);
+    ASSERT_EQ(blocks.core.cycles() - steps.core.cycles(), before) << "round " << round;
     ASSERT_EQ(
         std::memcmp(blocks.core.localMemory(0x20000000, 256), steps.core.localMemory(0x20000000, 256), 256),
         0);

@@ -1,6 +1,8 @@
 #include "decoded_code.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "copy_loop.h"
 
@@ -13,7 +15,17 @@ bool neverGoesOn(Operation o) {
   return o == jal || o == jalr || o == ecall || o == mret || o == illegal;
 }
 
+constexpr int64_t kCycle = int64_t{1} << 32;  // as in Op::cost
+
 }  // namespace
+
+/// What an instruction costs beyond one cycle. A cost that is none counts as one, so that time goes on.
+int64_t Core::extraCost(uint32_t instruction) const {
+  constexpr double longest = 1 << 30;
+  const double cycles = costs_(instruction);
+  if (!(cycles > 0)) return 0;
+  return std::max<int64_t>(1, std::llround(std::min(cycles, longest) * kCycle)) - kCycle;
+}
 
 /// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns
 /// false for code that can change without notice.
@@ -39,7 +51,7 @@ const Core::Op* Core::findBlock(uint32_t address) {
   if (known.pc == address) return known.op;
   const Op*& block = blocks_[address | context_->codePrivileged];
   if (!block) {
-    if (opsUsed_ + kLongestBlock + 2 > kOpCapacity) {
+    if (opsUsed_ + operationsFor(kLongestBlock) > kOpCapacity) {
       codeIsStale_ = leave_ = true;
       return nullptr;
     }
@@ -59,6 +71,12 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
   Op* op = first;
   uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
   uint32_t at = address;
+  // With costs, the time that instructions take passes before the next operation that can leave the block or
+  // see the time.
+  int64_t cost = 0, costSoFar = 0, blockCost = 0;
+  const auto passTime = [&] {
+    if (costSoFar) *op++ = costOperation(std::exchange(costSoFar, 0));
+  };
   for (int position = 1;; ++position) {
     uint32_t word;
     bool ends = position > limit;
@@ -69,14 +87,21 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       }
       ends = true;
     }
+    if (costs_ && !ends) {
+      cost = extraCost(word);
+      blockCost += kCycle + cost;
+      ends = position > 1 && blockCost > kLongestBlock * kCycle;
+    }
     if (position == 1 || at % Context::kPageSize < 4) codePages_.insert(at >> Context::kPageBits);
     if (ends) {  // go on in another block
+      passTime();
       *op++ = {
           nullptr, nullptr,       static_cast<int32_t>(at), at, static_cast<uint16_t>(position - 1), 32, 0, 0,
           0,       Operation::jal};
       break;
     }
     if (breakpoints_.contains(at) && at != passBreakpointAt_) {
+      passTime();
       *op++ = breakpointOperation(at, position);
       break;
     }
@@ -89,10 +114,16 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       operation = Operation::lui;
       immediate += values[instruction.rs1];
     }
+    if (isJump(operation)) costSoFar += std::exchange(cost, 0);  // its own time passes, too
+    if (!isComputation(operation)) passTime();
     const uint8_t rd = instruction.rd ? instruction.rd : 32;
     *op++ = {
         nullptr,         nullptr,         immediate,          at,       static_cast<uint16_t>(position), rd,
         instruction.rs1, instruction.rs2, instruction.length, operation};
+    if (cost) {
+      op[-1].cost = cost;  // should the block end with it
+      costSoFar += cost;
+    }
 
     if (operation == Operation::lui)
       known |= 1u << instruction.rd, values[instruction.rd] = instruction.rd ? immediate : 0;

@@ -31,7 +31,10 @@ struct Core::Op {
   using Handler = void (*)(Core&, const Op*, int64_t remaining, Context&);
 
   Handler handler;
-  const Op* target;   // of a jump, once it was taken
+  union {
+    const Op* target;  // of a jump, once it was taken
+    int64_t cost;      // of others: the cycles beyond the first one, with 32 bits behind the point
+  };
   int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
   uint16_t position;  // counted from the start of the block, which is 1
@@ -44,6 +47,8 @@ struct Core::Op {
 void chooseHandlers(Core::Op* first, Core::Op* end);
 /// Stands in the place of an instruction with a breakpoint.
 Core::Op breakpointOperation(uint32_t pc, int position);
+/// Lets the time pass that the instructions before it have taken beyond one cycle each.
+Core::Op costOperation(int64_t cost);
 /// The operation in front of a block that is a copy loop.
 Core::Op copyOperation(int index, uint32_t pc);
 
@@ -56,6 +61,7 @@ constexpr uint32_t sizeOf(Operation o) {  // of a load or store
   return o == lb || o == lbu || o == sb ? 1 : o == lh || o == lhu || o == sh ? 2 : 4;
 }
 constexpr bool isBranch(Operation o) { return o >= Operation::beq && o <= Operation::bgeu; }
+constexpr bool isJump(Operation o) { return o >= Operation::beq && o <= Operation::jalr; }
 constexpr bool isAtomic(Operation o) { return o >= Operation::lr_w && o <= Operation::amomaxu_w; }
 
 }  // namespace pexim

@@ -41,16 +41,30 @@ struct Execute {
     core.remaining_ = remaining;
   }
 
+  /// The whole cycles that have to pass now that the cost of an operation comes to what is owed. No
+  /// instruction ends in them.
+  static int64_t due(Core& core, const Op* op) {
+    core.owed_ += op->cost;
+    const int64_t cycles = core.owed_ >> 32;
+    core.owed_ -= cycles << 32;
+    core.idleCycles_ += cycles;
+    return cycles;
+  }
+
+  static void spend(Core& core, const Op* op, int64_t remaining, Context& context) {
+    return next(core, op + 1, remaining - due(core, op), context);
+  }
+
   /// Runs an operation through a function of the core, which sees the program counter and the time as they
   /// are.
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
     if (!(core.*function)(*op)) {
-      --core.remaining_;
+      core.remaining_ -= 1 + due(core, op);
       return;
     }
-    if (core.leave_) return leave(core, op->pc + op->length, remaining - op->position);
+    if (core.leave_) return leave(core, op->pc + op->length, remaining - op->position - due(core, op));
     return next(core, op + 1, remaining, context);
   }
 
@@ -208,6 +222,8 @@ Op breakpointOperation(uint32_t pc, int position) {
           .position = static_cast<uint16_t>(position),
           .operation = fence};
 }
+
+Op costOperation(int64_t cost) { return {.handler = &Execute::spend, .cost = cost, .operation = fence}; }
 
 Op copyOperation(int index, uint32_t pc) {
   return {.handler = &Execute::copy, .immediate = index, .pc = pc, .operation = fence};

@@ -262,9 +262,11 @@ constexpr std::array kRegisterNames = {"zero", "ra", "sp", "gp", "tp",  "t0",  "
 
 }  // namespace
 
+uint32_t fullInstruction(uint32_t word) { return (word & 3) == 3 ? word : expand(word & 0xffff); }
+
 Instruction decode(uint32_t word) {
   const uint8_t length = (word & 3) == 3 ? 4 : 2;
-  if (length == 2) word = expand(word & 0xffff);
+  word = fullInstruction(word);
   for (const Pattern& pattern : kPatterns)
     if ((word & pattern.mask) == pattern.match)
       return {pattern.operation,

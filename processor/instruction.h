@@ -30,6 +30,10 @@ struct Instruction {
   int32_t immediate = 0;  // the shift amount or the number of the control register, where there is one
 };
 
+/// The instruction that starts with the low bits of `word`; for a compressed one, the full one that it stands
+/// for, or 0 if there is none.
+uint32_t fullInstruction(uint32_t word);
+
 /// Decodes the instruction that starts with the low bits of `word`; the high half counts only if bits 1:0
 /// are 3.
 Instruction decode(uint32_t word);

@@ -138,6 +138,10 @@ void Processor::onBuilt() {
   ticks.getValue.addBinding([this] { return core.instructions(); });
   ticks.getRunState.addBinding([this]() -> uint32_t { return canRun(); });
 
+  auto* simulation = getContext() ? getContext()->getGlobalInterface() : nullptr;
+  if (auto* components = eslapi::obtain<kt::ComponentRegistry>(simulation))
+    performance_ = std::make_unique<Performance>(core, getHierarchicalName(), *components);
+
   vector_ = INITSVTOR;
   wake_ = scheduler_.createThreadSignal(getHierarchicalName() + ".wake");
   alarm_ = scheduler_.createTimer(getHierarchicalName() + ".alarm", [this]() -> uint64_t {
@@ -263,9 +267,9 @@ void Processor::runQuantum() {
   const uint64_t budget =
       std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
   const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
+  const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd.instruction != kNever);
   isExecuting_ = true;
-  const Stop stop =
-      left <= Core::kLongestBlock ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
+  const Stop stop = steps ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
   isExecuting_ = false;
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());

@@ -10,6 +10,7 @@
 #include "bus_access.h"
 #include "console.h"
 #include "elf_file.h"
+#include "performance.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"
 
@@ -60,6 +61,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void onBuilt() override;
   void onReset(int level) override;
   void onDisconnect() override;
+  void onTerminate() override { performance_.reset(); }
   std::unique_ptr<kt::KUMOBase> makeDebugView() override;
   ProcessorView& view();
   void serialize(cp::SerializationInterface& state, const cp::Files& files);
@@ -127,7 +129,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   kt::EventSource<int32_t, std::string_view, std::string_view> exitCode_;
   Semihosting semihosting_{core, *this};
   std::unique_ptr<Console> console_;
-  uint64_t flushAt_ = 0;  // the cycle at which an unfinished line goes out
+  std::unique_ptr<Performance> performance_;  // null outside of a simulation
+  uint64_t flushAt_ = 0;                      // the cycle at which an unfinished line goes out
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;

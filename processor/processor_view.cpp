@@ -113,7 +113,6 @@ void ProcessorView::addMemory() {
       });
 }
 
-/// Whether the core finds something of its own at an address, and not what the bus has there.
 size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
   if (const std::byte* memory = processor_.core.localMemory(address, data.size())) {

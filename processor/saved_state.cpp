@@ -29,6 +29,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("cycles", cycles);
     core.sliceEnd_ = cycles + core.remaining_;
     state.field("idle", core.idleCycles_);
+    state.field("owed", core.owed_);
     state.field("mcycle", core.cycleOffset_);
     state.field("minstret", core.instructionOffset_);
     state.field("mtime", core.timeOffset_);
