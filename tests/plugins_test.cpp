@@ -62,6 +62,8 @@ TEST(Plugins, ShowTheirParameters) {
       << result.output;
   EXPECT_EQ(result.status, 0);
 
+  EXPECT_TRUE(has(result.output, "\nREMOTE_CONNECTION.KUMOServer.port=31627 ")) << "of the debug server";
+
   const auto instances = run({"--list-instances", "--allow-debug-plugin", "--plugin", kExample});
   EXPECT_TRUE(has(instances.output, ".REPORT.exit_report ")) << instances.output;
 }

@@ -170,19 +170,16 @@ struct CacheLines {
   CacheLines(Call& call, uint32_t spaceId, uint32_t lines) : count(lines) {
     KUMOCacheInfo_t info;
     if (call.target.KUMOGetCacheInfo(spaceId, &info) != KUMO_STATUS_OK) {
-      std::perror("KUMOServer::handleRequest: cannot get cache len size");
-      return;
+      call.channel.mention(stderr, "KUMOServer::handleRequest: cannot get cache len size");
+    } else if (!blockSize(lines, info.cacheLineSize + 3)) {
+      call.channel.mention(stderr, "KUMOServer::handleRequest: cannot allocate data buffer");
+    } else {
+      lineSize = info.cacheLineSize;
+      data.resize(size_t{lines} * lineSize);
+      tags.resize(lines);
+      dirty = std::make_unique<bool[]>(lines);
+      valid = std::make_unique<bool[]>(lines);
     }
-    lineSize = info.cacheLineSize;
-    const auto size = blockSize(lines, lineSize + 3);
-    if (!size) {
-      std::fprintf(stderr, "KUMOServer::handleRequest: cannot allocate data buffer\n");
-      return;
-    }
-    data.resize(size_t{lines} * lineSize);
-    tags.resize(lines);
-    dirty = std::make_unique<bool[]>(lines);
-    valid = std::make_unique<bool[]>(lines);
   }
   /// Debuggers wait in vain for the answer to a call about a cache that isn't there.
   bool exist() const { return dirty != nullptr; }

@@ -179,12 +179,12 @@ void Channel::takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet)
     complain(1, "KUMOServer error:  Discard out-of-sequence response message %u %u", *sequence,
              questions_.back().sequence);
   } else {
-    mention("KUMOCallSender: Received unexpected response; discarding");
+    mention(stdout, "KUMOCallSender: Received unexpected response; discarding");
   }
 }
 
-void Channel::mention(const char* fault) {
-  if (++complaints_ <= kMaxComplaints) std::printf("%s\n", fault);
+void Channel::mention(std::FILE* where, const char* fault) {
+  if (++complaints_ <= kMaxComplaints) std::fprintf(where, "%s\n", fault);
 }
 
 }  // namespace kumo

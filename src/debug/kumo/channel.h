@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <cstdio>
 #include <list>
 #include <memory>
 #include <optional>
@@ -62,7 +63,7 @@ class Channel final : public std::enable_shared_from_this<Channel> {
   /// An answer has come. It belongs to the last callback of its kind, or to that with the same number.
   void takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet);
   /// Prints that a packet makes no sense, unless this debugger has sent many such.
-  void mention(const char* fault);
+  void mention(std::FILE* where, const char* fault);
 
  private:
   struct Question {

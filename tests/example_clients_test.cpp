@@ -1,0 +1,46 @@
+// The example clients for scripts and debuggers, on the whole platform.
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+
+#include "runtime/program_runner.h"
+
+namespace {
+
+/// Runs the program with a debug server and, when that has said its port, a client.
+scx::ProgramResult runWithClient(const std::string& client, std::vector<std::string> arguments,
+                                 std::string& said) {
+  const std::string announcement = "server started listening to port ";
+  arguments.insert(arguments.end(),
+                   {"--print-port-number", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
+  return scx::runProgram(arguments, [&](const std::string& output, pid_t) {
+    const size_t place = output.find(announcement);
+    if (!said.empty() || place == std::string::npos || output.find('\n', place) == std::string::npos) return;
+    const std::string port = std::to_string(std::stoi(output.substr(place + announcement.size())));
+    FILE* process = popen(("python3 ../../tests/" + client + " " + port + " 2>&1").c_str(), "r");
+    for (int character; (character = std::fgetc(process)) != EOF;) said += static_cast<char>(character);
+    EXPECT_EQ(pclose(process), 0);
+  });
+}
+
+TEST(ExampleClients, ControlARunningProgramThroughSorel) {
+  std::string said;
+  const auto program = runWithClient(
+      "sorel_client.py",
+      {"--sorel-server", "-a", "firmware/demo.elf", "-C", "zep_kalu2_board.UART0.out_file=-"}, said);
+  EXPECT_EQ(program.status, 0) << program.errors;
+  EXPECT_NE(said.find("TALAX_UART_BaudDiv = 0x10\nMemory holds 0x1122334455667788\nStopped after "),
+            std::string::npos)
+      << said;
+}
+
+TEST(ExampleClients, RunAProgramThroughKUMO) {
+  std::string said;
+  const auto program = runWithClient("kumo_client.py", {"--kumo-server", "firmware/hello.elf"}, said);
+  EXPECT_EQ(program.status, 3) << program.errors;
+  EXPECT_EQ(said, "The program starts at 0x10000000\nMode 1\nHello, world\nMode 0\n");
+  EXPECT_EQ(program.output.find("Hello"), std::string::npos) << "only the debugger shows it";
+}
+
+}  // namespace
