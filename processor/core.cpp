@@ -106,11 +106,6 @@ void Core::jump(uint32_t address) {
   sleeping_ = false;
 }
 
-void Core::setCosts(Costs costs) {
-  costs_ = std::move(costs);
-  codeIsStale_ = leave_ = true;
-}
-
 void Core::idle(uint64_t cycles) {
   sliceEnd_ += cycles;
   idleCycles_ += cycles;

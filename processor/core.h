@@ -11,6 +11,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -90,11 +91,26 @@ class Core {
   /// Lets run() return before the next instruction. Not for other threads.
   void stop() { stopRequested_ = leave_ = true; }
 
-  /// Who says how many cycles an instruction takes; without one it is a single cycle. The answer for a word
-  /// must stay the same.
-  using Costs = std::function<double(uint32_t instruction)>;
-  void setCosts(Costs costs);
-  bool hasCosts() const { return costs_ != nullptr; }
+  /// The first instruction that runs from a line of memory, or after a jump.
+  struct Fetch {
+    uint32_t address;
+    uint8_t length;        // in bytes
+    uint8_t lengthBefore;  // of the instruction before it; 0 after a jump
+  };
+  /// What performance plug-ins want to say and to hear. Code runs at full speed without them.
+  struct Refinements {
+    /// How many cycles an instruction takes, in place of one. The answer for a word must stay the same.
+    std::function<double(uint32_t instruction)> cost;
+    std::function<void(const Fetch& fetch)> fetched;
+    /// Comes before each access to memory.
+    std::function<void(uint32_t address)> accessed;
+  };
+  template <class Function>
+  void refine(Function Refinements::*which, std::type_identity_t<Function> function) {
+    refinements_.*which = std::move(function);
+    codeIsStale_ = leave_ = true;
+  }
+  bool hasCosts() const { return refinements_.cost != nullptr; }
 
   /// Lets time pass without instructions.
   void idle(uint64_t cycles);
@@ -208,6 +224,8 @@ class Core {
   Outcome transfer(Access& access);
   bool transferOrTrap(Access& access, Cause onFault);
   bool accessInterrupts(Access& access);
+  void reportFetch(const Op& op);
+  void reportAccess(const Op& op);
   void openPage(const Access& access, const Window& window);
   void checkWatchpoints(const Access& access);
 
@@ -215,10 +233,9 @@ class Core {
   bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
   const Op* findBlock(uint32_t address);
   /// How much room decode() needs.
-  static constexpr int operationsFor(int instructions) { return 2 * instructions + 3; }
+  static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
   void forgetCode();
-  int64_t extraCost(uint32_t instruction) const;
   void enter(const Op* op, int64_t budget);
   Stop reasonToStop();
 
@@ -241,7 +258,7 @@ class Core {
   uint64_t sliceEnd_ = 0, runEnd_ = 0;
   int64_t remaining_ = 0;
   uint64_t idleCycles_ = 0;  // in which no instruction ended
-  Costs costs_;
+  Refinements refinements_;
   int64_t owed_ = 0;  // the part of a cycle by which instructions have taken longer, as in Op::cost
   uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 

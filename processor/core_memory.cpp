@@ -41,6 +41,15 @@ void Core::openPage(const Access& access, const Window& window) {
   openPages_.insert(first >> Context::kPageBits);
 }
 
+void Core::reportFetch(const Op& op) { refinements_.fetched({op.pc, op.length, op.rs1}); }
+
+/// Devices don't count: they have no host memory.
+void Core::reportAccess(const Op& op) {
+  const uint32_t address = x[op.rs1] + op.immediate;
+  const Context::Page& page = context_->pages[address >> Context::kPageBits];
+  if (page.read || page.write) refinements_.accessed(address);
+}
+
 Outcome Core::transfer(Access& access) {
   if (std::byte* memory = localMemory(access.address, access.size)) {
     if (access.kind == Access::Kind::Write)

@@ -118,8 +118,9 @@ TEST(Core, RunsBlocksLikeSingleInstructions) {
     for (TestMachine* machine : {&blocks, &steps}) {
       start(*machine);
       const double least = round % 3 == 1 ? 0.1 : 1;
-      machine->core.setCosts(round % 3 ? [=](uint32_t word) { return least + word % 16 / 8.0; }
-                                       : Core::Costs());
+      std::function<double(uint32_t)> cost;
+      if (round % 3) cost = [=](uint32_t word) { return least + word % 16 / 8.0; };
+      machine->core.refine(&Core::Refinements::cost, cost);
     }
     const uint64_t before = blocks.core.cycles() - steps.core.cycles();
     ASSERT_EQ(blocks.core.run(10'000), Stop::Breakpoint);

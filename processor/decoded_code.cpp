@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "cache_tags.h"
 #include "copy_loop.h"
 
 namespace pexim {
@@ -17,15 +18,51 @@ bool neverGoesOn(Operation o) {
 
 constexpr int64_t kCycle = int64_t{1} << 32;  // as in Op::cost
 
-}  // namespace
-
 /// What an instruction costs beyond one cycle. A cost that is none counts as one, so that time goes on.
-int64_t Core::extraCost(uint32_t instruction) const {
+int64_t extraCost(const Core::Refinements& refinements, uint32_t instruction) {
   constexpr double longest = 1 << 30;
-  const double cycles = costs_(instruction);
+  const double cycles = refinements.cost ? refinements.cost(instruction) : 0;
   if (!(cycles > 0)) return 0;
   return std::max<int64_t>(1, std::llround(std::min(cycles, longest) * kCycle)) - kCycle;
 }
+
+/// Writes the operations of a block, and between them those that performance plug-ins need.
+class BlockWriter {
+ public:
+  BlockWriter(Core::Op* first, const Core::Refinements& refinements)
+      : end_(first), refinements_(refinements) {}
+
+  /// `cost` is that beyond one cycle.
+  void add(Core::Op op, int64_t cost = 0) {
+    if (refinements_.fetched && op.length) reportFetch(op);
+    // Time passes before the next operation that can leave the block or see it. That of a jump passes, too;
+    // others keep theirs, should the block end with them.
+    if (isJump(op.operation)) costSoFar_ += std::exchange(cost, 0);
+    if (costSoFar_ && !isComputation(op.operation)) *end_++ = costOperation(std::exchange(costSoFar_, 0));
+    if (cost) op.cost = cost;
+    costSoFar_ += cost;
+    if (refinements_.accessed && (isLoad(op.operation) || isStore(op.operation) || isAtomic(op.operation)))
+      *end_++ = accessOperation(op);
+    *end_++ = op;
+  }
+  Core::Op* end() const { return end_; }
+
+ private:
+  void reportFetch(const Core::Op& op) {
+    const uint32_t line = op.pc / CacheTags::kLineSize;
+    if (!lengthBefore_ || line != line_) *end_++ = fetchOperation(op, lengthBefore_);
+    line_ = line;
+    lengthBefore_ = op.length;
+  }
+
+  Core::Op* end_;
+  const Core::Refinements& refinements_;
+  int64_t costSoFar_ = 0;
+  uint32_t line_ = 0;
+  uint8_t lengthBefore_ = 0;  // 0 at the start
+};
+
+}  // namespace
 
 /// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns
 /// false for code that can change without notice.
@@ -68,15 +105,10 @@ const Core::Op* Core::findBlock(uint32_t address) {
 /// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
 /// be fetched, which traps.
 int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
-  Op* op = first;
+  BlockWriter block(first, refinements_);
   uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
+  int64_t cycles = 0;
   uint32_t at = address;
-  // With costs, the time that instructions take passes before the next operation that can leave the block or
-  // see the time.
-  int64_t cost = 0, costSoFar = 0, blockCost = 0;
-  const auto passTime = [&] {
-    if (costSoFar) *op++ = costOperation(std::exchange(costSoFar, 0));
-  };
   for (int position = 1;; ++position) {
     uint32_t word;
     bool ends = position > limit;
@@ -87,22 +119,20 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       }
       ends = true;
     }
-    if (costs_ && !ends) {
-      cost = extraCost(word);
-      blockCost += kCycle + cost;
-      ends = position > 1 && blockCost > kLongestBlock * kCycle;
-    }
+    const int64_t cost = ends ? 0 : extraCost(refinements_, word);
+    cycles += kCycle + cost;
+    if (cycles > kLongestBlock * kCycle && position > 1) ends = true;
     if (position == 1 || at % Context::kPageSize < 4) codePages_.insert(at >> Context::kPageBits);
     if (ends) {  // go on in another block
-      passTime();
-      *op++ = {
-          nullptr, nullptr,       static_cast<int32_t>(at), at, static_cast<uint16_t>(position - 1), 32, 0, 0,
-          0,       Operation::jal};
+      block.add({.immediate = static_cast<int32_t>(at),
+                 .pc = at,
+                 .position = static_cast<uint16_t>(position - 1),
+                 .rd = 32,
+                 .operation = Operation::jal});
       break;
     }
     if (breakpoints_.contains(at) && at != passBreakpointAt_) {
-      passTime();
-      *op++ = breakpointOperation(at, position);
+      block.add(breakpointOperation(at, position));
       break;
     }
     const Instruction instruction = pexim::decode(word);
@@ -114,16 +144,15 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
       operation = Operation::lui;
       immediate += values[instruction.rs1];
     }
-    if (isJump(operation)) costSoFar += std::exchange(cost, 0);  // its own time passes, too
-    if (!isComputation(operation)) passTime();
-    const uint8_t rd = instruction.rd ? instruction.rd : 32;
-    *op++ = {
-        nullptr,         nullptr,         immediate,          at,       static_cast<uint16_t>(position), rd,
-        instruction.rs1, instruction.rs2, instruction.length, operation};
-    if (cost) {
-      op[-1].cost = cost;  // should the block end with it
-      costSoFar += cost;
-    }
+    block.add({.immediate = immediate,
+               .pc = at,
+               .position = static_cast<uint16_t>(position),
+               .rd = instruction.rd ? instruction.rd : uint8_t{32},
+               .rs1 = instruction.rs1,
+               .rs2 = instruction.rs2,
+               .length = instruction.length,
+               .operation = operation},
+              cost);
 
     if (operation == Operation::lui)
       known |= 1u << instruction.rd, values[instruction.rd] = instruction.rd ? immediate : 0;
@@ -133,14 +162,15 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     at += instruction.length;
     if (neverGoesOn(operation)) break;
   }
-  chooseHandlers(first, op);
-  if (const auto loop = limit == kLongestBlock ? CopyLoop::find(first, op) : std::nullopt) {
-    std::copy_backward(first, op, op + 1);
-    ++op;
+  Op* end = block.end();
+  chooseHandlers(first, end);
+  if (const auto loop = limit == kLongestBlock ? CopyLoop::find(first, end) : std::nullopt) {
+    std::copy_backward(first, end, end + 1);
+    ++end;
     *first = copyOperation(static_cast<int>(copyLoops_.size()), address);
     copyLoops_.push_back(*loop);
   }
-  return op - first;
+  return end - first;
 }
 
 void Core::forgetCode() {

@@ -49,6 +49,10 @@ void chooseHandlers(Core::Op* first, Core::Op* end);
 Core::Op breakpointOperation(uint32_t pc, int position);
 /// Lets the time pass that the instructions before it have taken beyond one cycle each.
 Core::Op costOperation(int64_t cost);
+/// Tell of an instruction that comes from another line of memory than the one before it, and of one that
+/// accesses memory.
+Core::Op fetchOperation(const Core::Op& next, uint8_t lengthBefore);
+Core::Op accessOperation(const Core::Op& next);
 /// The operation in front of a block that is a copy loop.
 Core::Op copyOperation(int index, uint32_t pc);
 

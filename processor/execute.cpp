@@ -152,6 +152,15 @@ struct Execute {
     return outside<&Core::stopAtBreakpoint>(core, op, remaining, context);
   }
 
+  /// Lets a function of the core look at what comes next.
+  template <void (Core::*function)(const Op&)>
+  static void look(Core& core, const Op* op, int64_t remaining, Context& context) {
+    leave(core, op->pc, remaining - (op->position - 1));
+    (core.*function)(*op);
+    return next(core, op + 1, remaining, context);
+  }
+  static constexpr Op::Handler fetches = look<&Core::reportFetch>, accesses = look<&Core::reportAccess>;
+
   static void copy(Core& core, const Op* op, int64_t remaining, Context& context) {
     return next(core, op + 1, remaining - core.copyLoops_[op->immediate].run(core, context, remaining),
                 context);
@@ -224,6 +233,21 @@ Op breakpointOperation(uint32_t pc, int position) {
 }
 
 Op costOperation(int64_t cost) { return {.handler = &Execute::spend, .cost = cost, .operation = fence}; }
+
+Op fetchOperation(const Op& next, uint8_t lengthBefore) {
+  Op op = next;
+  op.handler = Execute::fetches;
+  op.rs1 = lengthBefore;
+  op.operation = fence;
+  return op;
+}
+
+Op accessOperation(const Op& next) {
+  Op op = next;
+  op.handler = Execute::accesses;
+  op.operation = fence;
+  return op;
+}
 
 Op copyOperation(int index, uint32_t pc) {
   return {.handler = &Execute::copy, .immediate = index, .pc = pc, .operation = fence};

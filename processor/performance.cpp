@@ -1,50 +1,79 @@
 #include "performance.h"
 
-#include "framework/text.h"
-#include "framework/version.h"
 #include "instruction.h"
 
 namespace pexim {
 namespace {
 
 constexpr const char* kTypeName = "ZURN_Pexim-K7";
-constexpr int32_t kCodeType = 0;  // for a processor with a single instruction set
+
+/// How plug-ins know instructions of a size.
+uint32_t codeOf(const Core::Fetch& fetch) { return fetch.length == 2; }
 
 }  // namespace
 
-template <class I>
-Performance::Receiver<I>::Receiver(kt::ComponentRegistry& simulation,
-                                   std::function<void(std::unique_ptr<I>)> use)
-    : simulation_(simulation), use_(std::move(use)) {
-  simulation_.registerComponent(I::name, this);
-}
-
-template <class I>
-bool Performance::Receiver<I>::registerFactory(kt::FactoryPluginInterface<I>::Factory& factory, int32_t major,
-                                               int32_t minor, int32_t patch) {
-  if (taken_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
-  taken_ = true;
-  if (auto plugin = factory.create()) use_(std::move(plugin));
-  return true;
-}
-
-Performance::Performance(Core& core, std::string instanceName, kt::ComponentRegistry& simulation)
-    : core_(core),
-      instanceName_(std::move(instanceName)),
-      cyclesReceiver_(simulation, [this](auto plugin) { use(std::move(plugin)); }) {}
-
-Performance::~Performance() {
-  core_.setCosts({});
-  if (cyclesOfCore_) cycles_->ReleaseHandler(cyclesOfCore_);
-}
-
-void Performance::use(std::unique_ptr<kt::CPIPluginInterface> plugin) {
-  cycles_ = std::move(plugin);
-  cyclesOfCore_ = cycles_->GetHandler(instanceName_.c_str(), kTypeName);
-  if (!cyclesOfCore_) return;
-  core_.setCosts([handler = cyclesOfCore_](uint32_t instruction) {
-    return handler->ComputeCpi(fullInstruction(instruction), kCodeType);
+InstructionCosts::InstructionCosts(const RefinedCore& refined, std::unique_ptr<kt::CPIPluginInterface> plugin)
+    : core_(refined.core),
+      plugin_(std::move(plugin)),
+      handler_(plugin_->GetHandler(refined.instanceName.c_str(), kTypeName)) {
+  if (!handler_) return;
+  core_.refine(&Core::Refinements::cost, [this](uint32_t instruction) {
+    constexpr int32_t onlyInstructionSet = 0;
+    return handler_->ComputeCpi(fullInstruction(instruction), onlyInstructionSet);
   });
+}
+
+InstructionCosts::~InstructionCosts() {
+  core_.refine(&Core::Refinements::cost, {});
+  plugin_->ReleaseHandler(handler_);
+}
+
+DataCache::DataCache(const RefinedCore& refined, std::unique_ptr<kt::DataPrefetchPluginInterface> plugin)
+    : refined_(refined), plugin_(std::move(plugin)) {
+  if (!plugin_->matches(0, 0, 0)) return;
+  handler_.reset(plugin_->createHandler(*this));
+  handler_->reset();
+  refined_.core.refine(&Core::Refinements::accessed, [this](uint32_t address) {
+    handler_->access(0, 0, address, 0);
+    if (tags_.use(address)) refined_.lines.fire(address, Cache::Data, Reason::Miss);
+  });
+}
+
+DataCache::~DataCache() {
+  if (!handler_) return;
+  refined_.core.refine(&Core::Refinements::accessed, {});
+  handler_->release();
+}
+
+void DataCache::prefetch(uint64_t address, uint64_t, uint32_t) {
+  if (tags_.use(address)) refined_.lines.fire(address, Cache::Data, Reason::Prefetch);
+}
+
+InstructionCache::InstructionCache(const RefinedCore& refined,
+                                   std::unique_ptr<kt::InstPrefetchPluginInterface> plugin)
+    : refined_(refined), plugin_(std::move(plugin)) {
+  constexpr uint32_t linesAhead = 2;
+  handler_ = plugin_->createHandler(*this, linesAhead, 0, CacheTags::kLineSize);
+  refined_.core.refine(&Core::Refinements::fetched, [this](const Core::Fetch& fetch) { fetched(fetch); });
+}
+
+InstructionCache::~InstructionCache() {
+  refined_.core.refine(&Core::Refinements::fetched, {});
+  handler_->release();
+}
+
+/// A plug-in hears of a fetch when the next one is known.
+void InstructionCache::fetched(const Core::Fetch& fetch) {
+  const bool jumped = fetch.lengthBefore == 0;
+  if (!jumped) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
+  if (last_.length)
+    handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false, 0);
+  if (tags_.use(fetch.address)) refined_.lines.fire(fetch.address, Cache::Instructions, Reason::Miss);
+  last_ = fetch;
+}
+
+void InstructionCache::prefetch(uint64_t address, uint32_t) {
+  if (tags_.use(address)) refined_.lines.fire(address, Cache::Instructions, Reason::Prefetch);
 }
 
 }  // namespace pexim

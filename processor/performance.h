@@ -1,46 +1,110 @@
-// Where the plug-ins dock that refine the processor's timing.
+// Where the plug-ins dock that refine the processor's timing, or fetch ahead into its caches.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 
+#include "cache_tags.h"
 #include "components/performance_plugins.h"
 #include "core.h"
+#include "framework/text.h"
+#include "framework/version.h"
+#include "trace/event_source.h"
 
 namespace pexim {
 
-/// Registers itself in the simulation under the names of the plug-ins' interfaces, uses what they offer, and
-/// gives everything back at its end, which must come before theirs.
-class Performance {
+enum class Cache : uint8_t { Instructions, Data };
+enum class Reason : uint8_t { Miss, Prefetch };
+/// Tells of each line that comes into a cache.
+using LineSource = kt::EventSource<uint32_t, Cache, Reason>;
+
+/// What a plug-in is used for.
+struct RefinedCore {
+  Core& core;
+  std::string instanceName;  // as users write it
+  LineSource& lines;
+};
+
+/// Lets a plug-in say how many cycles each instruction takes.
+class InstructionCosts {
  public:
-  /// `instanceName` is the processor's, as users write it.
-  Performance(Core& core, std::string instanceName, kt::ComponentRegistry& simulation);
-  ~Performance();
+  InstructionCosts(const RefinedCore& refined, std::unique_ptr<kt::CPIPluginInterface> plugin);
+  ~InstructionCosts();
 
  private:
-  /// Accepts one plug-in of a kind, of the product's own version.
-  template <class I>
-  class Receiver final : public kt::FactoryPluginInterface<I> {
-   public:
-    Receiver(kt::ComponentRegistry& simulation, std::function<void(std::unique_ptr<I>)> use);
-    ~Receiver() override { simulation_.unregisterComponent(I::name); }
-    bool registerFactory(kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
-                         int32_t patch) override;
-
-   private:
-    kt::ComponentRegistry& simulation_;
-    const std::function<void(std::unique_ptr<I>)> use_;
-    bool taken_ = false;
-  };
-
-  void use(std::unique_ptr<kt::CPIPluginInterface> plugin);
-
   Core& core_;
-  const std::string instanceName_;
-  std::unique_ptr<kt::CPIPluginInterface> cycles_;
-  kt::CpiPluginHandlerInterface* cyclesOfCore_ = nullptr;
-  Receiver<kt::CPIPluginInterface> cyclesReceiver_;
+  const std::unique_ptr<kt::CPIPluginInterface> plugin_;
+  kt::CpiPluginHandlerInterface* const handler_;
+};
+
+/// Shows a plug-in every access to memory, and the cache into which it can fetch ahead. Devices aren't
+/// cached.
+class DataCache final : kt::DataPrefetchMemoryInterface {
+ public:
+  DataCache(const RefinedCore& refined, std::unique_ptr<kt::DataPrefetchPluginInterface> plugin);
+  ~DataCache() override;
+
+ private:
+  uint32_t cacheLevels() override { return 1; }
+  bool isPresent(uint64_t address, uint64_t, uint32_t) override { return tags_.holds(address); }
+  void prefetch(uint64_t address, uint64_t, uint32_t) override;
+
+  const RefinedCore refined_;
+  CacheTags tags_;
+  const std::unique_ptr<kt::DataPrefetchPluginInterface> plugin_;
+  std::unique_ptr<kt::DataPrefetchHandlerInterface> handler_;
+};
+
+/// The same for the lines that code comes from.
+class InstructionCache final : kt::InstPrefetchFetchInterface {
+ public:
+  InstructionCache(const RefinedCore& refined, std::unique_ptr<kt::InstPrefetchPluginInterface> plugin);
+  ~InstructionCache() override;
+
+ private:
+  void fetched(const Core::Fetch& fetch);
+  bool isPresent(uint64_t address, uint32_t) override { return tags_.holds(address); }
+  void prefetch(uint64_t address, uint32_t) override;
+
+  const RefinedCore refined_;
+  CacheTags tags_;
+  const std::unique_ptr<kt::InstPrefetchPluginInterface> plugin_;
+  kt::InstPrefetchHandlerInterface* handler_;
+  Core::Fetch last_{};
+};
+
+/// Stands in the simulation under the name of the interface `I`, and makes a `Use` of the first plug-in of
+/// the product's own version that offers one.
+template <class I, class Use>
+class Dock final : public kt::FactoryPluginInterface<I> {
+ public:
+  Dock(const RefinedCore& refined, kt::ComponentRegistry& simulation)
+      : refined_(refined), simulation_(simulation) {
+    simulation_.registerComponent(I::name, this);
+  }
+  ~Dock() override { simulation_.unregisterComponent(I::name); }
+
+  bool registerFactory(kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
+                       int32_t patch) override {
+    if (use_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
+    if (auto plugin = factory.create()) use_ = std::make_unique<Use>(refined_, std::move(plugin));
+    return true;
+  }
+
+ private:
+  const RefinedCore refined_;
+  kt::ComponentRegistry& simulation_;
+  std::unique_ptr<Use> use_;
+};
+
+/// All of them. Its end gives back what belongs to the plug-ins, and must come before theirs.
+struct Performance {
+  Performance(const RefinedCore& core, kt::ComponentRegistry& simulation)
+      : costs(core, simulation), data(core, simulation), instructions(core, simulation) {}
+
+  Dock<kt::CPIPluginInterface, InstructionCosts> costs;
+  Dock<kt::DataPrefetchPluginInterface, DataCache> data;
+  Dock<kt::InstPrefetchPluginInterface, InstructionCache> instructions;
 };
 
 }  // namespace pexim

@@ -36,7 +36,8 @@ TEST(Performance, UsesOnePluginOfItsOwnVersion) {
   TestMachine machine;
   ThreeCycles plugin;
   {
-    Performance performance(machine.core, "board.cpu0", simulation);
+    LineSource lines("LINE", "", {{"ADDRESS", ""}, {"CACHE", ""}, {"REASON", ""}});
+    Performance performance({machine.core, "board.cpu0", lines}, simulation);
     auto* receiver = eslapi::obtain<Receiver>(simulation.getComponent(kt::CPIPluginInterface::name));
     ASSERT_TRUE(receiver);
     EXPECT_FALSE(receiver->registerFactory(plugin, 11, 14, 23));
@@ -51,6 +52,36 @@ TEST(Performance, UsesOnePluginOfItsOwnVersion) {
   }
   EXPECT_EQ(plugin.log, "board.cpu0 ZURN_Pexim-K7 released gone");
   EXPECT_FALSE(simulation.getComponent(kt::CPIPluginInterface::name));
+}
+
+TEST(Core, TellsWhichLinesItsCachesNeed) {
+  TestMachine machine;
+  std::vector<std::pair<uint32_t, int>> fetches;
+  std::vector<uint32_t> accesses;
+  machine.core.refine(&Core::Refinements::fetched, [&](const Core::Fetch& fetch) {
+    fetches.emplace_back(fetch.address, fetch.lengthBefore);
+  });
+  machine.core.refine(&Core::Refinements::accessed, [&](uint32_t address) { accesses.push_back(address); });
+  uint32_t code[18] = {0x0000006f | 60 << 20};  // jumps to the last instruction of its line
+  code[15] = 0x00432283;                        // lw t0, 4(t1), and the same in the next line
+  code[16] = code[17] = code[15];
+  machine.load(code);
+  machine.core.x[6] = TestMachine::kOutside;
+  machine.core.setBreakpoints({72}, {});
+  ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
+  EXPECT_EQ(fetches, (std::vector<std::pair<uint32_t, int>>{{0, 0}, {60, 0}, {64, 4}}));
+  // The first access shows that there is memory.
+  EXPECT_EQ(accesses, (std::vector<uint32_t>{TestMachine::kOutside + 4, TestMachine::kOutside + 4}));
+}
+
+TEST(CacheTags, LoseTheLineThatWasUnusedForLongest) {
+  constexpr uint32_t way = CacheTags::kSets * CacheTags::kLineSize;
+  CacheTags tags;
+  for (uint32_t line = 0; line < CacheTags::kWays; ++line) EXPECT_TRUE(tags.use(line * way));
+  EXPECT_FALSE(tags.use(CacheTags::kLineSize - 1));
+  EXPECT_TRUE(tags.use(CacheTags::kWays * way));
+  EXPECT_TRUE(tags.holds(0));
+  EXPECT_FALSE(tags.holds(way));
 }
 
 }  // namespace

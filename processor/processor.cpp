@@ -111,12 +111,17 @@ Processor::Processor(const kt::Creation& creation)
       exitCode_("ArchMsg.Error.exit_code", "The program has ended",
                 {{"EXITCODE", "What the program returned"},
                  {"KIND", "How it ended", 64},
-                 {"REASON", "The same in words", 128}}) {}
+                 {"REASON", "The same in words", 128}}),
+      cacheLine_("CACHE_LINE", "A line has come into a cache that a prefetcher watches",
+                 {{"ADDRESS", "What was accessed"},
+                  {"CACHE", "Which cache", {{0, "Instructions"}, {1, "Data"}}},
+                  {"REASON", "Why it has come", {{0, "Miss"}, {1, "Prefetch"}}}}) {}
 
 Processor::~Processor() { setClock(nullptr); }
 
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
+  trace.registerEventSource(cacheLine_);
   console_ = std::make_unique<Console>(view().callbacks);
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
@@ -140,7 +145,8 @@ void Processor::onBuilt() {
 
   auto* simulation = getContext() ? getContext()->getGlobalInterface() : nullptr;
   if (auto* components = eslapi::obtain<kt::ComponentRegistry>(simulation))
-    performance_ = std::make_unique<Performance>(core, getHierarchicalName(), *components);
+    performance_ =
+        std::make_unique<Performance>(RefinedCore{core, getHierarchicalName(), cacheLine_}, *components);
 
   vector_ = INITSVTOR;
   wake_ = scheduler_.createThreadSignal(getHierarchicalName() + ".wake");

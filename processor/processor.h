@@ -127,6 +127,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint32_t NUMIRQ, SAU, INITSVTOR, INITNSVTOR, MVE;
 
   kt::EventSource<int32_t, std::string_view, std::string_view> exitCode_;
+  LineSource cacheLine_;
   Semihosting semihosting_{core, *this};
   std::unique_ptr<Console> console_;
   std::unique_ptr<Performance> performance_;  // null outside of a simulation
