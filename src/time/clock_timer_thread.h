@@ -1,34 +1,41 @@
-// A clock timer for owners that wait when they are called back, as a bus access may.
+// Clock timers for owners that wait when they are called back, as a bus access may. Each takes the place of a
+// ClockTimer, but calls back on a thread of its own. Ticks that `signal` answers count from its return.
 #pragma once
 
-#include <memory>
-
-#include "time/clock_timer.h"
+#include "framework/ports.h"
+#include "time/thread_event.h"
 
 namespace kt {
 
-/// Takes the place of a ClockTimer and calls back on a thread of its own. Ticks that `signal` answers count
-/// from its return.
-class ClockTimerThread final : public ComponentWithSchedulerAccess, private v1_scheduler::SchedulerRunnable {
+/// A clock timer, a thread, and an event by which the first wakes the second.
+class ClockTimerThread64 final : public WroughtComponent {
  public:
   static const ComponentType& type();
-  explicit ClockTimerThread(const Creation& creation);
-  ~ClockTimerThread() override { clk_in.unbindAll(); }
+  using WroughtComponent::WroughtComponent;
+
+ private:
+  uint64_t expire();
+  void callBack(uint32_t id, void* data);
+
+  TimerCallback64 timer_callback;
+  TimerControl64 timer_control;
+  SchedulerThreadEventControl expired_;
+  bool isDue_ = false;  // the time is over and the thread hasn't called back yet
+};
+
+/// The same with counts of 32 bits.
+class ClockTimerThread final : public WroughtComponent {
+ public:
+  static const ComponentType& type();
+  using WroughtComponent::WroughtComponent;
 
  private:
   void onBuilt() override;
-  void onInit() override { thread_->start(); }
-  void threadProc() override;
-  std::optional<uint64_t> getThreadProperty(v1_scheduler::ThreadProperty property) const override;
-  void expire();
+  uint64_t signal() { return timer_callback.signal(); }
 
-  ClockSignal clk_in;
   TimerCallback timer_callback;
   TimerControl timer_control;
-  CycleTimer timer_;
-  bool isDue_ = false;  // the time is over and the thread hasn't called back yet
-  std::unique_ptr<v1_scheduler::ThreadSignal> due_;
-  std::unique_ptr<v1_scheduler::SchedulerThread> thread_;
+  TimerControl64 timer_;
 };
 
 }  // namespace kt

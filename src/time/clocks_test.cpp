@@ -8,6 +8,7 @@
 #include "time/clock_timer_thread.h"
 #include "time/manual_scheduler.h"
 #include "time/master_clock.h"
+#include "time/scheduler_thread.h"
 
 namespace kt {
 namespace {
@@ -210,6 +211,42 @@ TEST(ClockTimerThread, LetsItsOwnerWait) {
   owner.timer.set(100);
   advance(200);
   EXPECT_EQ(owner.calls, (std::vector<uint64_t>{200, 203})) << "the expiry in between isn't lost";
+}
+
+/// Has threads of its own, which count by the clock.
+struct ThreadOwner : WroughtComponent {
+  using WroughtComponent::WroughtComponent;
+  static const ComponentType& type() {
+    static const ComponentType type{.name = "ThreadOwner",
+                                    .children = {{"master", MasterClock::type()},
+                                                 {"clock", ClockDivider::type(), {{"mul", 1000}}},
+                                                 {"thread", SchedulerThread::type()}},
+                                    .wires = {{"master.clk_out", "clock.clk_in"},
+                                              {"clock.clk_out", "thread.clk_in"},
+                                              {&ThreadOwner::control, "thread.control"}},
+                                    .make = make<ThreadOwner>};
+    return type;
+  }
+  SchedulerThreadControl control;
+};
+
+TEST(SchedulerThread, RunsTheWorkOfEachThreadInSimulatedTime) {
+  ManualSimulation simulation;
+  const auto built = ThreadOwner::type().instantiate("owner", &simulation);
+  auto& owner = static_cast<ThreadOwner&>(*built);
+  std::vector<std::string> told;
+  owner.control.threadProc.addBinding([&](uint32_t id, void* data) {
+    if (data) owner.control.waitTicks(*static_cast<uint64_t*>(data));
+    told.push_back(std::to_string(id) + " at " +
+                   std::to_string(simulation.scheduler.getCurrentTime() * 1000 / second));
+  });
+  owner.init();
+  uint64_t shortly = 5, later = 10;
+  owner.control.setupThread(7, &later, nullptr);
+  const SchedulerThreadParameters small{.stackSize = 65536};
+  owner.control.setupThread(7, &shortly, &small);
+  simulation.scheduler.advance(second);
+  EXPECT_EQ(told, (std::vector<std::string>{"0 at 0", "7 at 5", "7 at 10"}));
 }
 
 TEST_F(Clocks, ATimerSurvivesACheckpoint) {

@@ -118,7 +118,7 @@ TEST(QD903_DMAC, InterruptsAsItsMasksSay) {
   const uint32_t control = 4 | widths(kWords, kWords) | kBothCount | kInterrupt;
   dma.begin(2, 0x1000, 0x2000, control, 0);
   EXPECT_EQ(dma.reg(0x14), 0u) << "software goes on first";
-  dma.advance(0);
+  dma.advance(25);
   EXPECT_EQ(dma.reg(0x14), 4u);
   EXPECT_EQ(any.changes, "");
   dma.reg(0x150, kEndEnable);
@@ -239,7 +239,7 @@ TEST(QD903_DMAC, EndsATransferOfNothing) {
   Dma dma;
   dma.begin(0, 0x1000, 0x2000, widths(kWords, kWords) | kInterrupt, 0);
   dma.begin(1, 0x1000, 0x2000, 1 | widths(kWords, kWords) | kInterrupt, 0);
-  dma.advance(10);
+  dma.advance(30);
   EXPECT_EQ(dma.reg(0x14), 3u) << "it mustn't hold up the channels behind it";
 }
 
