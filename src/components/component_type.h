@@ -436,6 +436,7 @@ struct ComponentType {
   std::string description = {};
   std::string kind = "Peripheral";
   std::string version = "11.14.24";
+  std::string debugVersion = {};  // for debuggers, where it isn't the same
   std::string documentationFile = {};
   std::string loadfileExtension = {};
   bool executesSoftware = false;

@@ -24,18 +24,17 @@ bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || 
 
 class Listener final : public LoopSocket {
  public:
-  Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::Accepted accepted)
+  Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
       : LoopSocket(std::move(socket)), loop_(loop), accepted_(std::move(accepted)) {}
 
   short wanted() const override { return resting_ ? 0 : POLLIN; }
 
   void ready(short) override {
-    while (FileDescriptor client{accept4(descriptor(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
-      const int on = 1;
-      setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-      auto connection = std::make_shared<SocketConnection>(loop_, std::move(client));
-      loop_.add(connection);
-      accepted_(connection);
+    sockaddr_in peer{};
+    socklen_t size = sizeof peer;
+    while (FileDescriptor client{
+        accept4(descriptor(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
+      accepted_(ntohl(peer.sin_addr.s_addr), ntohs(peer.sin_port), std::move(client));
     }
     if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
     resting_ = true;  // the client goes on waiting until something is free again
@@ -44,7 +43,7 @@ class Listener final : public LoopSocket {
 
  private:
   SocketLoop& loop_;
-  SocketLoop::Accepted accepted_;
+  SocketLoop::AcceptedSocket accepted_;
   bool resting_ = false;
 };
 
@@ -54,14 +53,14 @@ FileDescriptor openWakeUp() {
   return wakeUp;
 }
 
-FileDescriptor openListener(uint16_t port, SocketLoop::Reach reach) {
+FileDescriptor openListener(uint32_t host, uint16_t port) {
   FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   const int on = 1;  // else the connections of the last run keep the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(port);
-  address.sin_addr.s_addr = htonl(reach == SocketLoop::Reach::AnyHost ? INADDR_ANY : INADDR_LOOPBACK);
+  address.sin_addr.s_addr = htonl(host);
   const bool open = bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
                     ::listen(socket.get(), 128) == 0;
   return open ? std::move(socket) : FileDescriptor();
@@ -227,17 +226,29 @@ SocketLoop::~SocketLoop() {
 }
 
 uint16_t SocketLoop::listen(uint16_t first, uint16_t last, Reach reach, Accepted accepted) {
+  const AcceptedSocket connect = [this, accepted = std::move(accepted)](uint32_t, uint16_t,
+                                                                        FileDescriptor client) {
+    const int on = 1;
+    setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    auto connection = std::make_shared<SocketConnection>(*this, std::move(client));
+    add(connection);
+    accepted(connection);
+  };
+  const uint32_t address = reach == Reach::AnyHost ? INADDR_ANY : INADDR_LOOPBACK;
   for (uint32_t port = first; port <= last; ++port) {
-    FileDescriptor socket = openListener(static_cast<uint16_t>(port), reach);
-    if (!socket) continue;
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    auto listener = std::make_shared<Listener>(*this, std::move(socket), std::move(accepted));
-    post([this, listener] { add(listener); });
-    return ntohs(address.sin_port);
+    if (const uint16_t taken = listen(address, static_cast<uint16_t>(port), connect)) return taken;
   }
   return 0;
+}
+
+uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepted) {
+  FileDescriptor socket = openListener(host, port);
+  if (!socket) return 0;
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  add(std::make_shared<Listener>(*this, std::move(socket), std::move(accepted)));
+  return ntohs(address.sin_port);
 }
 
 void SocketLoop::post(Task task) {
@@ -252,7 +263,10 @@ void SocketLoop::stop(std::chrono::milliseconds patience) {
   });
 }
 
-void SocketLoop::add(std::shared_ptr<LoopSocket> socket) { sockets_.push_back(std::move(socket)); }
+void SocketLoop::add(std::shared_ptr<LoopSocket> socket) {
+  if (!isLoopThread()) return post([this, socket] { add(socket); });
+  sockets_.push_back(socket);
+}
 
 void SocketLoop::after(std::chrono::milliseconds delay, Task task) {
   timers_.emplace(Clock::now() + delay, std::move(task));

@@ -85,11 +85,14 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   bool blocked_ = false;  // the socket has refused bytes
 };
 
-/// The loop and its thread. A handler may use everything here; other threads use listen(), post() and stop().
+/// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post() and
+/// stop().
 class SocketLoop {
  public:
   using Task = std::function<void()>;
   using Accepted = std::function<void(std::shared_ptr<SocketConnection>)>;
+  /// The other end of a new connection, and its socket.
+  using AcceptedSocket = std::function<void(uint32_t address, uint16_t port, FileDescriptor socket)>;
   enum class Reach { ThisHost, AnyHost };
 
   explicit SocketLoop(const std::string& threadName);  // 15 characters are shown
@@ -98,6 +101,9 @@ class SocketLoop {
   /// Listens on the first free port from `first` to `last` and returns it, or 0 if there is none (see errno).
   /// `accepted` gets each new connection and sets its handlers.
   uint16_t listen(uint16_t first, uint16_t last, Reach reach, Accepted accepted);
+  /// Listens on one port (any free one for 0) of an IPv4 address of this host, or of all for 0. `accepted`
+  /// decides what becomes of a new socket.
+  uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
   /// Ends the loop as soon as all output has gone, or when `patience` runs out. Returns at once.

@@ -27,7 +27,7 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
 void ComponentKUMO::declare() {
   const ComponentType& type = component_.componentType();
   features.targetName = type.name;
-  features.targetVersion = type.version;
+  features.targetVersion = type.debugVersion.empty() ? type.version : type.debugVersion;
   for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component_));
   for (const Register& row : type.registers) {
     AddRegister({.name = row.name, .description = row.description, .id = row.offset, .bits = row.bits},

@@ -19,6 +19,7 @@ const kt::ComponentType& HostBridgeComponent::type() {
       .name = "HostBridge",
       .description = "Host Socket Interface Component",
       .version = "unreleased",
+      .debugVersion = "11.14.24",
       .parameters = {{"interfaceName", &T::interfaceName, "", "Host Interface"},
                      {"userNetworking", &T::userNetworking, false, "Enable user-mode networking"},
                      {"userNetSubnet", &T::userNetSubnet, "172.20.51.0/24",
@@ -33,6 +34,9 @@ const kt::ComponentType& HostBridgeComponent::type() {
   return type;
 }
 
+HostBridgeComponent::HostBridgeComponent(const kt::Creation& creation)
+    : WroughtComponent(creation), offload_(creation.params["offload"]) {}
+
 void HostBridgeComponent::onBuilt() {
   eth.sendToSlave.addBinding(this, &HostBridgeComponent::send);
   const auto receive = [this](std::span<const uint8_t> bytes) {
@@ -42,6 +46,7 @@ void HostBridgeComponent::onBuilt() {
   if (userNetworking) {
     backend_ = std::make_unique<UserNet>(*this, receive,
                                          UserNet::Settings{userNetSubnet, userNetPorts, userNetOptions});
+    backend_->setOffload(offload_);
   } else if (!interfaceName.empty()) {
     backend_ = std::make_unique<VEPTun>(*this, receive, interfaceName);
   }
@@ -85,6 +90,10 @@ void HostBridgeComponent::setState(uint64_t value) {
   } else if (hasBackend()) {
     if (selected == Worker && value == Running) return backend_->start();
     if (selected == Worker && value == Stopped) return backend_->stop();
+    if (selected == Offload) {
+      if (value != backend_->offload()) backend_->setOffload(static_cast<uint32_t>(value));
+      return;
+    }
     warn("Ignore setting on state #" + std::to_string(selected));
   }
 }
@@ -93,7 +102,9 @@ uint64_t HostBridgeComponent::getState() {
   const uint64_t selected = std::exchange(selectedState_, None);
   const bool isThere = hasBackend();
   if (selected == None) warn("Retrieve invalid state #0");
-  if (selected != Worker || !isThere) return 0;  // nothing to tell: the controller keeps its own settings
+  if (!isThere) return 0;
+  if (selected == Offload) return backend_->offload();
+  if (selected != Worker) return 0;  // nothing to tell: the controller keeps its own settings
   return backend_->isRunning() ? Running : Stopped;
 }
 

@@ -13,7 +13,7 @@
 class HostBridgeComponent final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
-  using WroughtComponent::WroughtComponent;
+  explicit HostBridgeComponent(const kt::Creation& creation);
 
  private:
   void onBuilt() override;
@@ -36,6 +36,7 @@ class HostBridgeComponent final : public kt::WroughtComponent {
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;
 
+  uint32_t offload_ = 0;        // at the start; whoever creates the component may give it
   uint64_t selectedState_ = 0;  // the number of the setting that the next access is for; 0: none
   bool saidThatNothingIsThere_ = false;
   std::unique_ptr<VEPBackend> backend_;

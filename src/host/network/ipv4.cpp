@@ -77,6 +77,13 @@ void IPv4::input(Cursor packet) {
   if (!isFragment) return deliver(protocol, source, destination, payload, quote);
   std::vector<uint8_t> assembled;
   if (assemble({source, destination, identification}, flagsAndOffset, secondsToLive, payload, assembled)) {
+    PacketBuffer complete;
+    complete.append(whole.first(header)).append(assembled);
+    complete.setU16(2, static_cast<uint16_t>(complete.size()));
+    complete.setU16(6, 0);
+    complete.setU16(10, 0);
+    complete.setU16(10, internetChecksum(Bytes(complete).first(header)));
+    stack_.dump("ipv4in", complete);
     deliver(protocol, source, destination, assembled, quote);
   }
 }
@@ -126,23 +133,28 @@ void IPv4::output(Address source, Address destination, Protocol protocol, Bytes 
   // A remote host's address means nothing on the subnet: there the gateway asks for the destination.
   const Address sender = classify(source) == Place::Remote ? subnet_.gateway() : source;
   const uint16_t identification = identification_++;
-  constexpr size_t kLongestPart = (kLongestInFrame - kHeader) / 8 * 8;
-  const bool isWhole = payload.size() + kHeader <= kLongestInFrame;
-  size_t offset = 0;
-  do {
-    const Bytes part =
-        payload.subspan(offset, isWhole ? payload.size() : std::min(kLongestPart, payload.size() - offset));
-    const bool isLast = offset + part.size() == payload.size();
+  const auto packetOf = [&](size_t offset, size_t size) {
+    const bool isLast = offset + size == payload.size();
     PacketBuffer packet;
-    packet.u8(0x45).u8(0x10).u16(static_cast<uint16_t>(kHeader + part.size())).u16(identification);
+    packet.u8(0x45).u8(0x10).u16(static_cast<uint16_t>(kHeader + size)).u16(identification);
     packet.u16(static_cast<uint16_t>(offset / 8 | (isLast ? 0 : kMoreFragments)));
     packet.u8(64).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
     packet.setU16(10, internetChecksum(packet));
-    packet.append(part);
-    stack_.dump(isWhole ? "ipv4out" : "ipv4fragout", packet);
-    stack_.ethernet.sendIPv4(sender, destination, packet);
-    offset += part.size();
-  } while (offset < payload.size());
+    return packet.append(payload.subspan(offset, size));
+  };
+  const PacketBuffer whole = packetOf(0, payload.size());
+  stack_.dump("ipv4out", whole);
+  const bool canBeLong = (protocol == Protocol::TCP && (stack_.offload & LargeReceives)) ||
+                         (protocol == Protocol::UDP && (stack_.offload & WholeDatagrams));
+  if (whole.size() <= kLongestInFrame || canBeLong) {
+    return stack_.ethernet.sendIPv4(sender, destination, whole);
+  }
+  constexpr size_t kLongestPart = (kLongestInFrame - kHeader) / 8 * 8;
+  for (size_t offset = 0; offset < payload.size(); offset += kLongestPart) {
+    const PacketBuffer part = packetOf(offset, std::min(kLongestPart, payload.size() - offset));
+    stack_.dump("ipv4fragout", part);
+    stack_.ethernet.sendIPv4(sender, destination, part);
+  }
 }
 
 // ---- Messages about packets

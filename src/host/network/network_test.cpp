@@ -11,6 +11,8 @@
 #include <chrono>
 #include <cstring>
 #include <deque>
+#include <filesystem>
+#include <future>
 #include <random>
 
 #include "framework/ports.h"
@@ -232,6 +234,81 @@ TEST_F(NetworkTest, RelaysDatagrams) {
   EXPECT_EQ(textOf(cursor.rest().subspan(4)), "answer");
 }
 
+/// A service of the host that sends each datagram back.
+struct DatagramEcho {
+  DatagramEcho(Address host, uint16_t port) {
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(host)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    isThere = bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size) == 0;
+    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    this->port = ntohs(address.sin_port);
+  }
+  void serve() {
+    char data[100];
+    sockaddr_in peer{};
+    socklen_t size = sizeof peer;
+    const ssize_t count =
+        recvfrom(socket.get(), data, sizeof data, 0, reinterpret_cast<sockaddr*>(&peer), &size);
+    sendto(socket.get(), data, std::max<ssize_t>(count, 0), 0, reinterpret_cast<sockaddr*>(&peer), size);
+  }
+
+  kt::FileDescriptor socket{::socket(AF_INET, SOCK_DGRAM, 0)};
+  bool isThere;
+  uint16_t port;
+};
+
+/// The network of a host whose name server is 127.0.0.2.
+struct NetworkWithNameServer final : VEPBackend {
+  using VEPBackend::VEPBackend;
+  ~NetworkWithNameServer() override { stop(); }
+  bool sendFrame(Bytes frame) override {
+    loop().post([this, copy = std::vector(frame.begin(), frame.end())] { stack->ethernet.input(copy); });
+    return true;
+  }
+  void onStart() override {
+    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002}, {}}, "", 0,
+                  [this](Bytes frame) { toTarget_.push(frame); });
+  }
+  std::optional<Stack> stack;
+};
+
+TEST_F(NetworkTest, AnswersComeFromWhereTheTargetAsked) {
+  DatagramEcho nameServer(0x7F000002, 53), other(kLocalhost, 0);
+  if (!nameServer.isThere) GTEST_SKIP() << "not allowed to listen on port 53, or it's taken";
+  NetworkWithNameServer network(*bridge,
+                                [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); });
+  network.start();
+  direct = &network;
+  introduce();
+  const struct {
+    DatagramEcho& server;
+    Address asked;
+  } questions[] = {
+      {other, kLocalhost}, {nameServer, kGateway}, {other, kLocalhost}, {nameServer, 0x7F000002}};
+  for (const auto& [server, asked] : questions) {
+    sendPacket(asked, Protocol::UDP, datagram(1000, server.port, bytesOf("?")));
+    server.serve();
+    EXPECT_EQ(nextPacket().source, asked);
+  }
+  direct = nullptr;
+}
+
+TEST_F(NetworkTest, EndsTheLongestIdleFlowForANewOne) {
+  const auto openFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  introduce();
+  DatagramEcho server(kLocalhost, 0);
+  const auto before = openFiles();
+  for (uint16_t port = 1000; port < 1500; ++port) {
+    sendPacket(kLocalhost, Protocol::UDP, datagram(port, server.port, bytesOf("?")));
+    server.serve();
+    ASSERT_EQ(nextPacket().payload.size(), 9u) << port;
+  }
+  EXPECT_LE(openFiles(), before + 200);
+}
+
 /// The target's end of a connection. It takes what comes in order.
 struct Connection {
   NetworkTest& network;
@@ -349,6 +426,27 @@ TEST_F(NetworkTest, HoldsTheHostBackUntilTheTargetHasRoom) {
   EXPECT_TRUE(connection.received == all);
 }
 
+TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
+  introduce();
+  kt::SocketLoop loop("server");
+  std::promise<std::shared_ptr<kt::SocketConnection>> accepted;
+  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&accepted](auto connection) {
+    connection->send(std::string(4'000'000, 'x'));
+    accepted.set_value(connection);
+  });
+  Connection connection{*this, kLocalhost, port};
+  connection.open();
+  while (connection.received.empty()) ASSERT_TRUE(connection.receive());
+  nextFrame(std::chrono::milliseconds(200));
+  const auto server = accepted.get_future().get();
+  // Its own socket takes what it likes; the rest is our buffers.
+  int ownBuffer = 0;
+  socklen_t size = sizeof ownBuffer;
+  getsockopt(server->descriptor(), SOL_SOCKET, SO_SNDBUF, &ownBuffer, &size);
+  EXPECT_LT(4'000'000 - server->unsentBytes(), ownBuffer + 80'000u);
+  loop.stop(std::chrono::milliseconds(0));
+}
+
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
   introduce();
   uint16_t freePort;
@@ -402,6 +500,34 @@ TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
   direct = nullptr;
 }
 
+TEST_F(NetworkTest, SaysWhichPortsItCantForward) {
+  testing::internal::CaptureStdout();
+  UserNet network(*bridge, {}, {"172.20.51.0/24", "70000=22,,8022=x:80,", ""});
+  network.start();
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: bridge: Unable to parse IP & Port specification '70000'\n"
+            "WARNING: bridge: Unable to find '=' in port specification ''\n"
+            "WARNING: bridge: Unable to parse IP & Port specification 'x:80'\n");
+}
+
+TEST_F(NetworkTest, LeavesToTheControllerWhatItOffers) {
+  const auto set = [this](uint64_t number, uint64_t value) {
+    state.setValue(number);
+    state.setValue(value);
+  };
+  set(2, 0x15);
+  state.setValue(2);
+  EXPECT_EQ(state.getValue(), 5u);
+  set(1, 2);  // starts anew
+  introduce();
+  EchoServer server;
+  Connection connection{*this, kLocalhost, server.port};
+  connection.send(Segment::SYN);
+  const Packet answer = nextPacket();
+  ASSERT_EQ(answer.payload.size(), 28u);
+  EXPECT_EQ(answer.payload[24 + 2], 3) << "the shift of the window";
+}
+
 TEST(UserNet, ReadsItsSettings) {
   const struct {
     const char* text;
@@ -433,6 +559,8 @@ TEST(UserNet, ReadsItsSettings) {
   EXPECT_EQ(options.acknowledgeDelay, 0u);
   EXPECT_EQ(options.receiveBuffer, 65536u);
   EXPECT_EQ(options.sendBuffer, 256u);
+  EXPECT_EQ(TCPOptions::parse("tcp.recv_buffer=4g").receiveBuffer, 32768u) << "more than 32 bits";
+  EXPECT_EQ(TCPOptions::parse("tcp.recv_buffer=64x").receiveBuffer, 256u);
 }
 
 /// A TAP device in a network of the test's own, which the host doesn't notice. It takes privileges.
@@ -444,14 +572,20 @@ struct TapDevice {
     std::strcpy(request.ifr_name, "tap0");
     request.ifr_flags = IFF_TAP | IFF_NO_PI;
     if (ioctl(maker.get(), TUNSETIFF, &request) || ioctl(maker.get(), TUNSETPERSIST, 1)) return;
-    request.ifr_flags = IFF_UP;
     const sockaddr_ll address{
         .sll_family = AF_PACKET, .sll_protocol = htons(kType), .sll_ifindex = int(if_nametoindex("tap0"))};
     wire = kt::FileDescriptor(socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, htons(kType)));
-    ioctl(wire.get(), SIOCSIFFLAGS, &request);
+    turn(IFF_UP);
     isThere = bind(wire.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
   }
   ~TapDevice() { setns(ownNetwork.get(), CLONE_NEWNET); }
+
+  void turn(short upOrDown) {
+    ifreq request{};
+    std::strcpy(request.ifr_name, "tap0");
+    request.ifr_flags = upOrDown;
+    ioctl(wire.get(), SIOCSIFFLAGS, &request);
+  }
 
   static constexpr uint16_t kType = 0x88B5;  // for experiments
   const kt::FileDescriptor ownNetwork{open("/proc/thread-self/ns/net", O_RDONLY)};
@@ -482,6 +616,14 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
     received = nextFrame(std::chrono::milliseconds(50));
   }
   EXPECT_TRUE(textOf(received).ends_with("to the target"));
+
+  tap.turn(0);
+  testing::internal::CaptureStdout();
+  send(TapDevice::kType, bytesOf("lost"));
+  send(TapDevice::kType, bytesOf("lost, too"));
+  EXPECT_EQ(
+      testing::internal::GetCapturedStdout(),
+      "WARNING: bridge: Frames are lost, because TAP 'tap0' is down; 'ip link set tap0 up' starts it\n");
   direct = nullptr;
 }
 

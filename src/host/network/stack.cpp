@@ -9,12 +9,13 @@
 
 namespace UserNetProxy {
 
-Stack::Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, TCPOptions tcpOptions,
-             std::function<void(Bytes)> sendToTarget)
+Stack::Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
+             uint32_t offload, std::function<void(Bytes)> sendToTarget)
     : loop(loop),
+      offload(offload),
       sendToTarget(std::move(sendToTarget)),
       ipv4(*this, subnet, std::move(names.servers)),
-      tcp(*this, tcpOptions),
+      tcp(*this, TCPOptions::parse(tcpOptions, offload)),
       dhcp(*this, std::move(names.searchList)) {
   if (const char* labels = std::getenv("QUARNEL_USERNET_DUMP")) {
     for (const std::string_view label : kt::split(labels, ',')) shown_.emplace_back(label);

@@ -23,17 +23,25 @@ struct NameSettings {
   std::vector<std::string> searchList;
 };
 
+/// What an Ethernet controller takes off its host's hands, as bits of the bridge's setting.
+enum Offload : uint32_t {
+  LargeSends = 1 << 0,     // the target's segments can be of any size,
+  LargeReceives = 1 << 2,  // those to it, too,
+  WholeDatagrams = 1 << 3  // and so can datagrams to it
+};
+
 /// All of it belongs to the loop's thread, once the loop has been given its first frame.
 class Stack {
  public:
-  Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, TCPOptions tcpOptions,
-        std::function<void(Bytes)> sendToTarget);
+  Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
+        uint32_t offload, std::function<void(Bytes)> sendToTarget);
 
   uint64_t now() const;  // milliseconds since the network was made
   /// Shows a packet when QUARNEL_USERNET_DUMP names its label.
   void dump(std::string_view label, Bytes packet) const;
 
   kt::SocketLoop& loop;
+  const uint32_t offload;
   const std::function<void(Bytes frame)> sendToTarget;
 
   Ethernet ethernet{*this};  // it takes the target's frames

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 
 #include "framework/numbers.h"
 #include "framework/text.h"
@@ -33,29 +34,45 @@ void readOptions(Bytes bytes, Segment& segment) {
   }
 }
 
+/// "64k"; nothing when it isn't positive or has more than 32 bits. What else follows the digits is ignored.
+std::optional<size_t> parseSize(std::string_view text) {
+  const std::string digits(text);
+  const size_t unit = text.empty() ? text.npos : std::string_view("kmg").find(digits.back() | 0x20);
+  const long long number = std::strtoll(digits.c_str(), nullptr, 10);
+  const int shift = unit == text.npos ? 0 : 10 * (static_cast<int>(unit) + 1);
+  if (number <= 0 || number > 0xFFFFFFFF >> shift) return {};
+  return static_cast<size_t>(number) << shift;
+}
+
 }  // namespace
 
-TCPOptions TCPOptions::parse(std::string_view text) {
+TCPOptions TCPOptions::parse(std::string_view text, uint32_t offload) {
+  constexpr size_t kLargeBuffer = 262144;
   TCPOptions options;
+  if (offload & LargeSends) options.sendBuffer = kLargeBuffer;
+  if (offload & LargeReceives) {
+    options.receiveBuffer = options.inFlight = kLargeBuffer;
+    options.longestSegment = 65464;
+  }
   for (const std::string_view entry : kt::split(text, ',')) {
     const size_t separator = entry.find_first_of("=:");
     if (separator == entry.npos) continue;
     const std::string_view key = kt::trim(entry.substr(0, separator));
     const std::string_view value = kt::trim(entry.substr(separator + 1));
-    size_t end = 0;
-    const int64_t number = kt::parseInteger(value, &end, 10);
-    const bool isNumber = !value.empty() && end == value.size() && number > 0;
     const auto is = [key](const char* name) { return kt::equalsIgnoreCase(key, name); };
-    const auto buffer = [number] { return std::clamp<size_t>(number, 256, size_t{512} << 20); };
-    bool isWrong = false;
-    if (is("tcp.recv_buffer") && isNumber) options.receiveBuffer = buffer();
-    if (is("tcp.send_buffer") && isNumber) options.sendBuffer = buffer();
-    if (is("tcp.recv_limit") && isNumber) options.inFlight = number;
-    if (is("tcp.forward_wait") && isNumber) options.forwardDelay = static_cast<uint32_t>(number);
+    const std::optional<size_t> size = parseSize(value);
+    const auto buffer = [&size] { return std::clamp<size_t>(*size, 256, size_t{512} << 20); };
+    if (is("tcp.recv_buffer") && size) options.receiveBuffer = buffer();
+    if (is("tcp.send_buffer") && size) options.sendBuffer = buffer();
+    if (is("tcp.recv_limit") && size) options.inFlight = *size;
+    const std::optional<uint64_t> delay = kt::parseNumber(value);
+    const bool isDelay = delay && *delay > 0 && *delay <= 0x7FFFFFFF;
+    if (is("tcp.forward_wait") && isDelay) options.forwardDelay = static_cast<uint32_t>(*delay);
     if (is("tcp.dack")) {
+      bool isWrong = false;
       const bool isOn = kt::stringToBool(value, &isWrong);
-      if (isNumber) {
-        options.acknowledgeDelay = static_cast<uint32_t>(number);
+      if (isDelay) {
+        options.acknowledgeDelay = static_cast<uint32_t>(*delay);
       } else if (!isWrong) {
         options.acknowledgeDelay = isOn ? TCPOptions().acknowledgeDelay : 0;
       }
@@ -94,14 +111,18 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
     const Address host = place == Place::Remote ? destination
                          : asksNameServer       ? stack_.ipv4.nameServer(destination)
                                                 : 0;
-    if (host) connection = open(key, host);
+    if (host) connection = open(key, host, static_cast<int>(segment.window << segment.windowShift));
   }
   if (connection) return connection->input(segment, quote);
   if (!(segment.flags & Segment::RST)) refuse(key, segment);
 }
 
-std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host) {
+std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host, int bufferSize) {
   kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  // The host holds no more for a target that takes nothing than the target itself could.
+  for (const int buffer : {SO_RCVBUF, SO_SNDBUF}) {
+    setsockopt(socket.get(), SOL_SOCKET, buffer, &bufferSize, sizeof bufferSize);
+  }
   const sockaddr_in address{
       .sin_family = AF_INET, .sin_port = htons(key.remotePort), .sin_addr = {htonl(host)}, .sin_zero = {}};
   const bool isUnderWay =

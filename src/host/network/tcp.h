@@ -44,11 +44,13 @@ struct TCPOptions {
   size_t receiveBuffer = 32768;  // for what goes to the target
   size_t sendBuffer = 32768;     // for what comes from it
   size_t inFlight = 0;           // to the target; 0: three segments
+  uint16_t longestSegment = 0;   // to the target; 0: what fits into a frame
   uint32_t acknowledgeDelay = 18;
   uint32_t forwardDelay = 8;  // for data that the target doesn't push
 
-  /// Reads "tcp.recv_buffer=64k, tcp.dack=off"; what it doesn't know has no effect.
-  static TCPOptions parse(std::string_view text);
+  /// Reads "tcp.recv_buffer=64k, tcp.dack=off"; what it doesn't know has no effect. The defaults follow from
+  /// the bits of Offload.
+  static TCPOptions parse(std::string_view text, uint32_t offload = 0);
 };
 
 class TCP {
@@ -64,7 +66,7 @@ class TCP {
  private:
   class Connection;
 
-  std::shared_ptr<Connection> open(const ConnectionKey& key, Address hostAddress);
+  std::shared_ptr<Connection> open(const ConnectionKey& key, Address hostAddress, int bufferSize);
   void output(const ConnectionKey& key, const Segment& segment);
   void refuse(const ConnectionKey& key, const Segment& segment);
 

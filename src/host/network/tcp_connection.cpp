@@ -50,7 +50,8 @@ void TCP::Connection::input(const Segment& segment, Bytes quote) {
     hasSynced_ = true;
     firstSequence_ = segment.sequence;
     nextSequence_ = acknowledged_ = windowEnd_ = segment.sequence + 1;
-    longest_ = std::clamp(segment.longest, kShortestSegment, kLongestSegment);
+    longest_ = options().longestSegment ? options().longestSegment
+                                        : std::clamp(segment.longest, kShortestSegment, kLongestSegment);
     windowShift_ = segment.windowShift;
     mustAcknowledge_ = true;
   } else if (segment.flags & Segment::SYN) {

@@ -5,6 +5,9 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+#include <set>
+
 #include "framework/socket_loop.h"
 #include "host/network/stack.h"
 
@@ -14,21 +17,32 @@ namespace {
 
 constexpr size_t kHeader = 8;
 constexpr uint64_t kIdleTime = 300'000;
+constexpr size_t kMostFlows = 200;  // each holds a descriptor
 constexpr uint16_t kNameServerPort = 53, kDHCPServerPort = 67, kDHCPClientPort = 68;
 
 }  // namespace
 
 class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_this<Flow> {
  public:
-  Flow(UDP& udp, Key key, bool asksNameServers)
+  Flow(UDP& udp, Key key)
       : LoopSocket(kt::FileDescriptor(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))),
         udp_(udp),
-        key_(key),
-        asksNameServers_(asksNameServers) {}
+        key_(key) {}
 
   void start() {
     udp_.stack_.loop.add(shared_from_this());
     endWhenIdle(kIdleTime);
+  }
+  void end() {
+    release();
+    udp_.flows_.erase(key_);
+  }
+  uint64_t lastUse() const { return lastUse_; }
+
+  /// A name server's answer comes from the address at which the target asked it last.
+  void sendToNameServer(Address server, Bytes data) {
+    send(server, kNameServerPort, data);
+    nameServers_.insert(server);
   }
   void send(Address destination, uint16_t port, Bytes data) {
     const sockaddr_in address{
@@ -36,6 +50,7 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
     sendto(descriptor(), data.data(), data.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&address),
            sizeof address);
     lastUse_ = udp_.stack_.now();
+    if (port == kNameServerPort) nameServers_.erase(destination);
   }
 
   short wanted() const override { return POLLIN; }
@@ -47,25 +62,27 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
         recvfrom(descriptor(), data, sizeof data, 0, reinterpret_cast<sockaddr*>(&from), &size);
     if (count <= 0) return;
     Address sender = ntohl(from.sin_addr.s_addr);
-    if (asksNameServers_) sender = udp_.stack_.ipv4.nameServerAlias(sender);
-    if (!sender) return;  // nobody asked it
-    udp_.output(sender, ntohs(from.sin_port), key_.first, key_.second, {data, size_t(count)});
+    const uint16_t port = ntohs(from.sin_port);
+    if (port == kNameServerPort && nameServers_.contains(sender)) {
+      sender = udp_.stack_.ipv4.nameServerAlias(sender);
+    }
+    udp_.output(sender, port, key_.first, key_.second, {data, size_t(count)});
     lastUse_ = udp_.stack_.now();
   }
 
  private:
   void endWhenIdle(uint64_t after) {
-    udp_.stack_.loop.after(std::chrono::milliseconds(after), [self = shared_from_this()] {
+    udp_.stack_.loop.after(std::chrono::milliseconds(after), [weak = weak_from_this()] {
+      const auto self = weak.lock();
+      if (!self || self->descriptor() < 0) return;
       const uint64_t idle = self->udp_.stack_.now() - self->lastUse_;
-      if (idle < kIdleTime) return self->endWhenIdle(kIdleTime - idle);
-      self->release();
-      self->udp_.flows_.erase(self->key_);
+      idle < kIdleTime ? self->endWhenIdle(kIdleTime - idle) : self->end();
     });
   }
 
   UDP& udp_;
   const Key key_;
-  const bool asksNameServers_;
+  std::set<Address> nameServers_;  // that the target has asked through their addresses on its network
   uint64_t lastUse_ = 0;
 };
 
@@ -90,12 +107,21 @@ void UDP::input(Address source, Address destination, Bytes datagram) {
     if (!destination) return;
   }
 
-  std::shared_ptr<Flow>& flow = flows_[{source, sourcePort}];
-  if (!flow) {
-    flow = std::make_shared<Flow>(*this, Key{source, sourcePort}, asksNameServer);
-    flow->start();
+  const std::shared_ptr<Flow> flow = flowOf({source, sourcePort});
+  asksNameServer ? flow->sendToNameServer(destination, data) : flow->send(destination, destinationPort, data);
+}
+
+std::shared_ptr<UDP::Flow> UDP::flowOf(const Key& key) {
+  if (const auto found = flows_.find(key); found != flows_.end()) return found->second;
+  if (flows_.size() == kMostFlows) {
+    const auto idle =
+        std::ranges::min_element(flows_, {}, [](const auto& entry) { return entry.second->lastUse(); });
+    std::shared_ptr(idle->second)->end();
   }
-  flow->send(destination, destinationPort, data);
+  const auto flow = std::make_shared<Flow>(*this, key);
+  flows_[key] = flow;
+  flow->start();
+  return flow;
 }
 
 void UDP::output(Address source, uint16_t sourcePort, Address destination, uint16_t destinationPort,

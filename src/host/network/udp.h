@@ -22,6 +22,7 @@ class UDP {
   /// One port of the target, with a socket for all that it talks to.
   class Flow;
   using Key = std::pair<Address, uint16_t>;
+  std::shared_ptr<Flow> flowOf(const Key& key);
 
   Stack& stack_;
   std::map<Key, std::shared_ptr<Flow>> flows_;

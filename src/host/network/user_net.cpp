@@ -2,13 +2,10 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <poll.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
+#include <cstdlib>
 #include <fstream>
 #include <sstream>
 
@@ -41,29 +38,10 @@ struct Endpoint {
     const std::optional<Address> address =
         colon == text.npos ? otherwise : parseAddress(text.substr(0, colon));
     if (!address) return {};
-    const int port = std::atoi(text.c_str() + (colon == text.npos ? 0 : colon + 1));
+    const long port = std::strtol(text.c_str() + (colon == text.npos ? 0 : colon + 1), nullptr, 10);
+    if (port < 0 || port > 0xFFFF) return {};
     return Endpoint{*address, static_cast<uint16_t>(port)};
   }
-};
-
-/// Takes the connections to a port of the host.
-class PortListener final : public kt::LoopSocket {
- public:
-  using Accepted = std::function<void(Address peer, uint16_t port, kt::FileDescriptor)>;
-  PortListener(kt::FileDescriptor socket, Accepted accepted)
-      : LoopSocket(std::move(socket)), accepted_(std::move(accepted)) {}
-
-  short wanted() const override { return POLLIN; }
-  void ready(short) override {
-    sockaddr_in peer{};
-    socklen_t size = sizeof peer;
-    kt::FileDescriptor client(
-        accept4(descriptor(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
-    if (client) accepted_(ntohl(peer.sin_addr.s_addr), ntohs(peer.sin_port), std::move(client));
-  }
-
- private:
-  const Accepted accepted_;
 };
 
 }  // namespace
@@ -115,7 +93,7 @@ void UserNet::onStart() {
   std::ostringstream resolver;
   resolver << std::ifstream("/etc/resolv.conf").rdbuf();
   fromTarget_.takeAll();
-  stack_.emplace(loop(), *subnet, parseNameSettings(resolver.str()), TCPOptions::parse(settings_.options),
+  stack_.emplace(loop(), *subnet, parseNameSettings(resolver.str()), settings_.options, offload(),
                  [this](Bytes frame) { toTarget_.push(frame); });
   forwardPorts();
 }
@@ -126,12 +104,13 @@ void UserNet::takeFrames() {
 
 void UserNet::forwardPorts() {
   std::vector<std::string> forwarded;
-  for (const std::string_view piece : kt::split(settings_.ports, ',')) {
+  std::string_view ports = settings_.ports;
+  if (ports.ends_with(',')) ports.remove_suffix(1);
+  for (const std::string_view piece : kt::split(ports, ',')) {
     const size_t equals = piece.find('=');
     if (equals == piece.npos) {
-      if (!piece.empty())
-        report(kt::MessageLevel::Warning,
-               "Unable to find '=' in port specification '" + std::string(piece) + "'");
+      report(kt::MessageLevel::Warning,
+             "Unable to find '=' in port specification '" + std::string(piece) + "'");
       continue;
     }
     const std::string hostText(piece.substr(0, equals)), targetText(piece.substr(equals + 1));
@@ -154,32 +133,18 @@ void UserNet::forwardPorts() {
 
 /// The port at which connections for the target are taken: the first free one, or 0.
 uint16_t UserNet::listen(Address host, uint16_t port, Address target, uint16_t targetPort) {
+  const auto accepted = [this, target, targetPort](Address peer, uint16_t peerPort,
+                                                   kt::FileDescriptor client) {
+    // The target would take the host's own address for its own.
+    if (peer == kLocalhost) peer = stack_->ipv4.subnet().hostAlias();
+    stack_->tcp.accept({target, peer, targetPort, peerPort}, std::move(client));
+  };
   constexpr int kAttempts = 100;
   for (int i = 0; i < kAttempts && port + i <= 0xFFFF; ++i) {
-    kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    const int on = 1;  // else the connections of the last run keep the port for a minute
-    setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in address{.sin_family = AF_INET,
-                        .sin_port = htons(static_cast<uint16_t>(port + i)),
-                        .sin_addr = {htonl(host)},
-                        .sin_zero = {}};
-    if (bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) ||
-        ::listen(socket.get(), 5)) {
-      const std::string number = std::to_string(port + i);
-      report(kt::MessageLevel::Warning,
-             "Unable to bind to " + (host ? "'" + toText(host) + ":" : std::string("port '")) + number + "'");
-      continue;
-    }
-    socklen_t size = sizeof address;
-    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    auto accepted = [this, target, targetPort](Address peer, uint16_t peerPort, kt::FileDescriptor client) {
-      // The target would take the host's own address for its own.
-      if (peer == kLocalhost) peer = stack_->ipv4.subnet().hostAlias();
-      stack_->tcp.accept({target, peer, targetPort, peerPort}, std::move(client));
-    };
-    auto listener = std::make_shared<PortListener>(std::move(socket), accepted);
-    loop().post([this, listener] { loop().add(listener); });
-    return ntohs(address.sin_port);
+    if (const uint16_t taken = loop().listen(host, static_cast<uint16_t>(port + i), accepted)) return taken;
+    report(kt::MessageLevel::Warning, "Unable to bind to " +
+                                          (host ? "'" + toText(host) + ":" : std::string("port '")) +
+                                          std::to_string(port + i) + "'");
   }
   return 0;
 }

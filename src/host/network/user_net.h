@@ -18,6 +18,9 @@ class UserNet final : public VEPBackend {
       : VEPBackend(owner, std::move(receiver)), settings_(std::move(settings)) {}
   ~UserNet() override { stop(); }
 
+  /// Takes effect at the next start.
+  void setOffload(uint32_t value) override { VEPBackend::setOffload(value & ~0x10u); }
+
   bool sendFrame(std::span<const uint8_t> frame) override { return !isRunning() || fromTarget_.push(frame); }
   /// The setting "ports" with the ports that were free.
   const std::string& actualPorts() const { return actualPorts_; }

@@ -26,6 +26,9 @@ class VEPBackend {
   void start();
   void stop();
   bool isRunning() const { return loop_.has_value(); }
+  /// What the back end may leave to the controller, as the controller says.
+  virtual void setOffload(uint32_t value) { offload_ = value; }
+  uint32_t offload() const { return offload_; }
 
   /// A frame from the target; false when it can't be taken.
   virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
@@ -47,4 +50,5 @@ class VEPBackend {
   const Receiver receiver_;
   kt::AsyncSignal arrival_{[this] { deliver(); }};
   std::optional<kt::SocketLoop> loop_;
+  uint32_t offload_ = 0;
 };

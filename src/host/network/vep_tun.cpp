@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -48,12 +49,15 @@ bool VEPTun::open() {
 
 void VEPTun::onStart() {
   kt::FileDescriptor device(fcntl(device_.get(), F_DUPFD_CLOEXEC, 0));
-  loop().post(
-      [this, reader = std::make_shared<TapReader>(std::move(device), toTarget_)] { loop().add(reader); });
+  loop().add(std::make_shared<TapReader>(std::move(device), toTarget_));
 }
 
 bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
   // As on any network, a frame that can't go is lost.
-  [[maybe_unused]] const ssize_t size = write(device_.get(), frame.data(), frame.size());
+  const bool isSent = write(device_.get(), frame.data(), frame.size()) >= 0;
+  if (!isSent && errno == EIO && !std::exchange(saidThatItIsDown_, true)) {
+    report(kt::MessageLevel::Warning, "Frames are lost, because TAP '" + interfaceName_ +
+                                          "' is down; 'ip link set " + interfaceName_ + " up' starts it");
+  }
   return true;
 }

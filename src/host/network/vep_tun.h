@@ -15,10 +15,15 @@ class VEPTun final : public VEPBackend {
 
   bool open() override;
   bool sendFrame(std::span<const uint8_t> frame) override;
+  /// The device does nothing for the controller.
+  void setOffload(uint32_t) override {
+    report(kt::MessageLevel::Info, "Reconfigure TAP '" + interfaceName_ + "'");
+  }
 
  private:
   void onStart() override;
 
   const std::string interfaceName_;
   kt::FileDescriptor device_;
+  bool saidThatItIsDown_ = false;
 };

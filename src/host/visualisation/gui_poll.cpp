@@ -11,8 +11,8 @@ const kt::ComponentType& GUIPoll::type() {
       .name = "GUIPoll",
       .description = "Wrought Tool component that encapsulates GUI polling support.",
       .kind = "Target",
-      .parameters = {{"delay_ms", &T::delay_ms, 50, {0, 0xFFFFFFFF}, "Milliseconds between two updates"},
-                     {"has_gui", &T::has_gui, true, "Whether there is anything to update"}},
+      .parameters = {{"delay_ms", &T::delay_ms, 50, {0, 0xFFFFFFFF}, "GUI update period in ms"},
+                     {"has_gui", &T::has_gui, true, "GUI is enabled"}},
       .ports = {{"gui_callback", &T::gui_callback}},
       .make = kt::make<T>};
   return type;

@@ -64,7 +64,7 @@ class MMU {
   };
   uint8_t take(uint32_t pages);
 
-  const uint32_t pages_;
+  uint32_t pages_;
   uint32_t freePages_ = 0;
   std::vector<Packet> packets_{kPackets};
   std::vector<uint8_t> freePackets_;  // the next one last

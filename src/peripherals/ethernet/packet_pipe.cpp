@@ -9,6 +9,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <stdexcept>
 
 namespace smsc {
 
@@ -18,30 +20,37 @@ constexpr char kMagic = 'S';
 constexpr size_t kHeader = 4, kLongestMessage = 2048;
 constexpr size_t kMostWaiting = 127;  // frames that the target hasn't taken
 
-}  // namespace
+struct Server {
+  std::string host = "127.0.0.1";
+  std::string port = "4152";
+};
 
-std::optional<PktPipe::Server> PktPipe::parse(const std::string& text) {
+Server parse(const std::string& text) {
   Server server;
   const size_t colon = text.find(':');
   if (colon != text.npos && colon > 0) server.host = text.substr(0, colon);
   const std::string port = text.substr(colon == text.npos ? 0 : colon + 1);
   if (port.empty()) return server;
   const unsigned long number = std::strtoul(port.c_str(), nullptr, 10);
-  if (number < 1024 || number > 65535) return {};
-  server.port = static_cast<uint16_t>(number);
+  if (number < 1024 || number > 65535) throw std::runtime_error("the port isn't between 1024 and 65535");
+  server.port = std::to_string(number);
   return server;
 }
 
-std::unique_ptr<PktPipe> PktPipe::connect(const Server& server, std::function<void()> arrived) {
+}  // namespace
+
+std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, std::function<void()> arrived) {
+  const Server server = parse(address);
   const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
-  if (getaddrinfo(server.host.c_str(), std::to_string(server.port).c_str(), &wanted, &found)) {
-    errno = EHOSTUNREACH;
-    return nullptr;
+  if (const int error = getaddrinfo(server.host.c_str(), server.port.c_str(), &wanted, &found)) {
+    throw std::runtime_error("Failed to get address for " + server.host + " (" + gai_strerror(error) + ")");
   }
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> all(found, freeaddrinfo);
   kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  if (::connect(socket.get(), found->ai_addr, found->ai_addrlen)) return nullptr;
+  if (::connect(socket.get(), found->ai_addr, found->ai_addrlen)) {
+    throw std::runtime_error("Failed to connect to port " + server.port + " (" + std::strerror(errno) + ")");
+  }
   const int on = 1;
   setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   fcntl(socket.get(), F_SETFL, O_NONBLOCK);
@@ -52,7 +61,7 @@ PktPipe::PktPipe(kt::FileDescriptor socket, std::function<void()> arrived) : arr
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };
-  loop_.post([this] { loop_.add(connection_); });
+  loop_.add(connection_);
 }
 
 void PktPipe::configure(const Setup& setup) {

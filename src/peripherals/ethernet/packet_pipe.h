@@ -8,7 +8,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -34,15 +33,10 @@ class PktPipe {
     uint16_t status;
     std::vector<uint8_t> bytes;
   };
-  struct Server {
-    std::string host = "127.0.0.1";
-    uint16_t port = 4152;
-  };
 
-  /// Reads "host:port", of which both parts can be missing; nothing when it isn't a port from 1024 on.
-  static std::optional<Server> parse(const std::string& text);
-  /// Null when the server can't be reached; errno tells why. `arrived` may be called on any thread.
-  static std::unique_ptr<PktPipe> connect(const Server& server, std::function<void()> arrived);
+  /// `address` is "host:port", of which both parts can be missing. Throws a std::runtime_error that tells why
+  /// the server can't be reached. `arrived` may be called on any thread.
+  static std::unique_ptr<PktPipe> connect(const std::string& address, std::function<void()> arrived);
 
   void configure(const Setup& setup);
   void send(std::span<const uint8_t> frame);

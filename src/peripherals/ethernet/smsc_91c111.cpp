@@ -1,10 +1,10 @@
 #include "peripherals/ethernet/smsc_91c111.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <stdexcept>
 #include <string_view>
 
 #include "bus/bus_slave.h"
@@ -154,7 +154,6 @@ SMSC_91C111::SMSC_91C111(const kt::Creation& creation) : WroughtComponent(creati
 }
 
 void SMSC_91C111::onBuilt() {
-  memory_.emplace(cache_size);
   readMacAddress(mac_address, macAddress_);
 
   for (const auto& [place, name, description, atReset, bits, isReadOnly] : kRows) {
@@ -175,6 +174,10 @@ void SMSC_91C111::onBuilt() {
   }
 }
 
+void SMSC_91C111::onConfigure(const kt::Params& given) {
+  if (given.has("cache_size")) memory_ = smsc::MMU(cache_size);
+}
+
 void SMSC_91C111::onInterconnect() {
   const char* choice = std::getenv("QUARNEL_SMSC_INTERFACE");
   const std::string text = choice ? choice : enabled ? "vep" : "none";
@@ -191,12 +194,13 @@ void SMSC_91C111::onInterconnect() {
 }
 
 void SMSC_91C111::connectPipe(const std::string& address) {
-  const auto server = smsc::PktPipe::parse(address);
-  if (server) pipe_ = smsc::PktPipe::connect(*server, [this] { packetReceived_.raise(); });
-  if (pipe_) return;
-  printMessage(kt::MessageLevel::Warning, "%s: Unable to open packet pipe on '%s': %s; there is no network\n",
-               relativeInstancePath().c_str(), address.c_str(),
-               server ? std::strerror(errno) : "the port isn't between 1024 and 65535");
+  try {
+    pipe_ = smsc::PktPipe::connect(address, [this] { packetReceived_.raise(); });
+  } catch (const std::runtime_error& problem) {
+    printMessage(kt::MessageLevel::Warning,
+                 "%s: Unable to open packet pipe on '%s': %s; there is no network\n",
+                 relativeInstancePath().c_str(), address.c_str(), problem.what());
+  }
 }
 
 void SMSC_91C111::onReset(int) {
@@ -279,13 +283,13 @@ uint8_t SMSC_91C111::readByte(uint32_t place) {
   if (place >= registers_.size()) return 0;
   switch (place) {
     case MIR:
-      return static_cast<uint8_t>(memory_->size() / 2048);
+      return static_cast<uint8_t>(memory_.size() / 2048);
     case MIR + 1:
-      return static_cast<uint8_t>(memory_->freeSize() / 2048);
+      return static_cast<uint8_t>(memory_.freeSize() / 2048);
     case FIFO_PORTS:
-      return memory_->sent.front();
+      return memory_.sent.front();
     case FIFO_PORTS + 1:
-      return memory_->received.front();
+      return memory_.received.front();
     case DATA:
     case DATA + 1:
     case DATA + 2:
@@ -344,7 +348,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
       if (uint8_t* byte = dataByte(false)) *byte = value;
       return advancePointer();
     case INTERRUPT:
-      if (value & Sent) memory_->sent.pop();
+      if (value & Sent) memory_.sent.pop();
       return;
     case MGMT:
       phy_.managementWrite(value);
@@ -371,8 +375,8 @@ uint16_t SMSC_91C111::debugRead(uint32_t place) {
 uint8_t* SMSC_91C111::dataByte(bool forReading, uint32_t ahead) {
   const uint16_t pointer = half(POINTER);
   const bool ofReceived = forReading && (pointer & kPointerReceive);
-  const uint8_t packet = ofReceived ? memory_->received.front() : registers_[PNR] & 0x3F;
-  return memory_->at(packet, (pointer + ahead) & kOffset);
+  const uint8_t packet = ofReceived ? memory_.received.front() : registers_[PNR] & 0x3F;
+  return memory_.at(packet, (pointer + ahead) & kOffset);
 }
 
 void SMSC_91C111::advancePointer() {
@@ -385,28 +389,28 @@ void SMSC_91C111::execute(uint8_t command) {
   const uint8_t packet = registers_[PNR] & 0x3F;
   switch (command) {
     case Allocate:
-      registers_[ALLOCATED] = memory_->allocate();
+      registers_[ALLOCATED] = memory_.allocate();
       registers_[INTERRUPT] |= Allocated;
       break;
     case Reset:
-      memory_->reset();
+      memory_.reset();
       registers_[INTERRUPT] = 0;
       break;
     case Remove:
-      memory_->received.pop();
+      memory_.received.pop();
       break;
     case RemoveAndRelease:
-      if (!memory_->received.empty()) memory_->release(memory_->received.pop());
+      if (!memory_.received.empty()) memory_.release(memory_.received.pop());
       break;
     case Release:
-      memory_->release(packet);
+      memory_.release(packet);
       break;
     case Enqueue:
-      half(TCR) & kTransmitEnable ? transmit(packet) : void(memory_->toSend.push(packet));
+      half(TCR) & kTransmitEnable ? transmit(packet) : void(memory_.toSend.push(packet));
       break;
     case ResetTransmitter:
-      memory_->toSend.clear();
-      memory_->sent.clear();
+      memory_.toSend.clear();
+      memory_.sent.clear();
       break;
   }
   receiveFromPipe();  // there may be room now
@@ -416,8 +420,8 @@ void SMSC_91C111::execute(uint8_t command) {
 
 uint8_t SMSC_91C111::interruptStatus() const {
   // All but one follow from the packets that wait for software.
-  return (registers_[INTERRUPT] & Allocated) | (memory_->received.empty() ? 0 : Received) |
-         (memory_->sent.empty() ? AllSent : Sent);
+  return (registers_[INTERRUPT] & Allocated) | (memory_.received.empty() ? 0 : Received) |
+         (memory_.sent.empty() ? AllSent : Sent);
 }
 
 void SMSC_91C111::updateInterrupt() {
@@ -430,16 +434,16 @@ void SMSC_91C111::updateInterrupt() {
 // ---- Frames
 
 void SMSC_91C111::transmit(uint8_t packet) {
-  if (const auto frame = memory_->frameToSend(packet)) {
+  if (const auto frame = memory_.frameToSend(packet)) {
     dump("Send Packet", *frame);
     send(*frame);
-    if (half(CONTROL) & kAutoRelease) return memory_->release(packet);
+    if (half(CONTROL) & kAutoRelease) return memory_.release(packet);
   }
-  memory_->sent.push(packet);
+  memory_.sent.push(packet);
 }
 
 void SMSC_91C111::transmitWaiting() {
-  while (!memory_->toSend.empty()) transmit(memory_->toSend.pop());
+  while (!memory_.toSend.empty()) transmit(memory_.toSend.pop());
 }
 
 void SMSC_91C111::send(std::span<const uint8_t> bytes) {
@@ -454,7 +458,7 @@ void SMSC_91C111::send(std::span<const uint8_t> bytes) {
 }
 
 bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
-  if (!memory_->receive(frame, status)) return false;
+  if (!memory_.receive(frame, status)) return false;
   dump("Recv Packet", frame);
   updateInterrupt();
   return true;
@@ -471,7 +475,7 @@ void SMSC_91C111::receiveFromPipe() {
 
 void SMSC_91C111::softReset() {
   phy_.reset();
-  memory_->reset();
+  memory_.reset();
   registers_[INTERRUPT] = 0;
   updateLoopback();
 }

@@ -31,6 +31,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   static const Row kRows[];
 
   void onBuilt() override;
+  void onConfigure(const kt::Params& given) override;
   void onInterconnect() override;
   void onReset(int level) override;
   void onDisconnect() override { pipe_.reset(); }
@@ -81,7 +82,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   kt::ValueState_64 state;
 
   std::array<uint8_t, 64> registers_{};
-  std::optional<smsc::MMU> memory_;
+  smsc::MMU memory_{8192};  // unless the user gives a size
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
   // At most one of the two leads to the host.

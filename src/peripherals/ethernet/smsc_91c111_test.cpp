@@ -24,11 +24,12 @@ enum : uint8_t { Allocate = 1 << 5, Reset = 2 << 5, RemoveAndRelease = 4 << 5, E
 enum : uint8_t { HasReceived = 1, HasSent = 2, HasSentAll = 4, HasAllocated = 8 };
 
 struct EthernetBench : DeviceBench {
-  explicit EthernetBench(kt::Params params = {{"enabled", "1"}, {"mac_address", "02:04:06:08:0a:0c"}})
-      : DeviceBench(SMSC_91C111::type(), std::move(params)) {
+  explicit EthernetBench(const kt::Params& given = {{"enabled", "1"}, {"mac_address", "02:04:06:08:0a:0c"}})
+      : DeviceBench(SMSC_91C111::type(), given) {
     port<kt::VirtualEthernet>("eth").connectTo(network);
     network.sendToSlave.addBinding(
         [this](kt::EthernetFrame* frame) { sent.emplace_back(frame->bytes.begin(), frame->bytes.end()); });
+    device->configure(given);
     device->init();
     device->interconnect();
     device->reset(0);
@@ -93,7 +94,10 @@ TEST(SMSC_91C111, ShowsItsRegistersInBanks) {
   EXPECT_EQ(ethernet.read16(Control), 0x1210) << "and does nothing else";
   EXPECT_EQ(ethernet.read(Address), 0x08060402u);
   ethernet.select(0);
-  EXPECT_EQ(ethernet.read16(MemoryInformation), 0x2020) << "64 KiB, all free";
+  EXPECT_EQ(ethernet.read16(MemoryInformation), 0x0404) << "8 KiB, all free";
+  EthernetBench larger({{"enabled", "1"}, {"cache_size", "65536"}});
+  larger.select(0);
+  EXPECT_EQ(larger.read16(MemoryInformation), 0x2020);
   ethernet.select(200);
   ethernet.write16(TransmitControl, 0xFFFF);
   EXPECT_EQ(ethernet.read16(TransmitControl), 0) << "there is no such bank";
@@ -323,7 +327,9 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
 TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
   for (const auto& [choice, problem] :
        {std::pair("pipe:1023", "the port isn't between 1024 and 65535"),
-        std::pair("pipe:127.0.0.1:1024", "Connection refused"), std::pair("pope", "not vep, pipe or none")}) {
+        std::pair("pipe:127.0.0.1:1024", "Failed to connect to port 1024 (Connection refused)"),
+        std::pair("pipe:no.such.host.invalid:", "Failed to get address for no.such.host.invalid ("),
+        std::pair("pope", "not vep, pipe or none")}) {
     setenv("QUARNEL_SMSC_INTERFACE", choice, 1);
     testing::internal::CaptureStdout();
     EthernetBench ethernet;
