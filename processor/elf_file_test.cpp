@@ -8,6 +8,8 @@
 #include <iterator>
 #include <random>
 
+#include "framework/test_folder.h"
+
 namespace pexim {
 namespace {
 
@@ -26,7 +28,8 @@ struct ElfFile : testing::Test {
 
   /// The complaint about the image as it is now, without the file's name.
   std::string complaint() {
-    const std::string path = testing::TempDir() + "changed.elf";
+    const kt::TestFolder folder;
+    const std::string path = folder / "changed.elf";
     std::ofstream(path, std::ios::binary).write(image.data(), static_cast<std::streamsize>(image.size()));
     try {
       readElf(path);

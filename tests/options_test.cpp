@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "framework/test_folder.h"
 #include "host/visualisation/test_display.h"
 #include "runtime/program_runner.h"
 
@@ -12,9 +13,6 @@ namespace {
 namespace fs = std::filesystem;
 
 struct Options : testing::Test {
-  Options() { fs::create_directories(directory); }
-  ~Options() override { fs::remove_all(directory); }
-
   static scx::ProgramResult run(std::vector<std::string> arguments) {
     arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
     return scx::runProgram(std::move(arguments));
@@ -23,34 +21,34 @@ struct Options : testing::Test {
     return result.output.find(text) != std::string::npos;
   }
 
-  const fs::path directory = fs::temp_directory_path() / ("options_test" + std::to_string(getpid()));
+  const kt::TestFolder folder;
   const std::string hello = "firmware/hello.elf";
 };
 
 TEST_F(Options, DataGoesIntoMemoryAndComesOutAgain) {
-  const fs::path in = directory / "in", out = directory / "out";
+  const std::string in = folder / "in", out = folder / "out";
   std::string data(10000, '\0');
   for (size_t i = 0; i < data.size(); ++i) data[i] = char(i * 7 >> 3);
   std::ofstream(in, std::ios::binary) << data;
 
-  const auto result = run({hello, "--data", "cpu0=" + in.string() + "@0x20010000", "--dump",
-                           out.string() + "@Memory:0x20010000,10000"});
+  const auto result =
+      run({hello, "--data", "cpu0=" + in + "@0x20010000", "--dump", out + "@Memory:0x20010000,10000"});
   EXPECT_EQ(result.status, 3) << result.output;
   std::ifstream dump(out, std::ios::binary);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), data);
 }
 
 TEST_F(Options, ACheckpointBringsMemoryBack) {
-  const fs::path in = directory / "in", out = directory / "out", checkpoint = directory / "checkpoint";
+  const std::string in = folder / "in", out = folder / "out", checkpoint = folder / "checkpoint";
   fs::create_directory(checkpoint);
   const std::string data(5000, 'm');
   std::ofstream(in, std::ios::binary) << data;
-  std::vector<std::string> save = {hello, "--save", checkpoint.string(), "--simlimit", "0.000001"};
-  std::vector<std::string> again = {hello, "--restore", checkpoint.string()};
+  std::vector<std::string> save = {hello, "--save", checkpoint, "--simlimit", "0.000001"};
+  std::vector<std::string> again = {hello, "--restore", checkpoint};
   const std::string addresses[] = {"0x20010800", "0x21010800"};  // the core's own memory, the board's
   for (const std::string& address : addresses) {
-    save.insert(save.end(), {"--data", "cpu0=" + in.string() + "@" + address});
-    again.insert(again.end(), {"--dump", out.string() + address + "@Memory:" + address + ",5000"});
+    save.insert(save.end(), {"--data", "cpu0=" + in + "@" + address});
+    again.insert(again.end(), {"--dump", out + address + "@Memory:" + address + ",5000"});
   }
   const auto saved = run(save);
   EXPECT_EQ(saved.status, 0) << saved.output;
@@ -61,11 +59,11 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   EXPECT_TRUE(has(restored, "Hello"));
   EXPECT_FALSE(has(restored, "checkpoint")) << restored.output;
   for (const std::string& address : addresses) {
-    std::ifstream dump(out.string() + address, std::ios::binary);
+    std::ifstream dump(out + address, std::ios::binary);
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(dump), {}) == data) << address;
   }
 
-  std::ofstream(checkpoint / "SIMULATIONENGINE-root") << "{\"component\": ";
+  std::ofstream(checkpoint + "/SIMULATIONENGINE-root") << "{\"component\": ";
   const auto damaged = run(again);
   EXPECT_TRUE(has(damaged, "Simulation engine checkpoint did not restore correctly.")) << damaged.output;
   EXPECT_TRUE(has(damaged, "Error parsing JSON")) << damaged.output;
@@ -96,7 +94,7 @@ TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
       {{"--start", "cpu7=0x0"}, "target instance \"cpu7\" not found"},
       {{"--data", hello + "@lake:0x0"}, "memory space not found: 'lake'"},
       {{"--data", hello + "@0x6zz"}, "invalid address: '0x6zz'"},
-      {{"--dump", (directory / "out").string() + "@lake:0x0,1"}, "memory space 'lake' is not found"},
+      {{"--dump", (folder / "out") + "@lake:0x0,1"}, "memory space 'lake' is not found"},
       {{"-a", "cpu[=" + hello}, "Runaway"},
   };
   for (auto [arguments, complaint] : cases) {

@@ -3,8 +3,9 @@
 #include <sys/wait.h>
 
 #include <cstdio>
-#include <filesystem>
 #include <string>
+
+#include "framework/test_folder.h"
 
 namespace {
 
@@ -72,11 +73,10 @@ TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
 }
 
 TEST(Programs, GoOnFromACheckpoint) {
-  const std::string directory = testing::TempDir() + "checkpoint";
-  std::filesystem::create_directories(directory);
-  const Outcome first = run("firmware/timers.elf --cyclelimit 100000 -s " + directory);
+  const kt::TestFolder folder;
+  const Outcome first = run("firmware/timers.elf --cyclelimit 100000 -s " + folder.path.string());
   EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
-  const Outcome second = run("-r " + directory);
+  const Outcome second = run("-r " + folder.path.string());
   EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
   EXPECT_EQ(second.exitCode, 0);
 }

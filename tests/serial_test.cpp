@@ -2,12 +2,12 @@
 // platform.
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <thread>
 
 #include "framework/socket_test_client.h"
+#include "framework/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace {
@@ -60,13 +60,13 @@ TEST(SerialPort, aLongOutputArrivesToTheLastByte) {
 }
 
 TEST(SerialPort, aScriptHoldsADialogue) {
-  const std::string script = testing::TempDir() + "serial_test.txt";
+  const kt::TestFolder folder;
+  const std::string script = folder / "script";
   std::ofstream(script) << "##WaitForPrompt comes back.\nfirst\nsecond";
   const scx::ProgramResult result =
       scx::runProgram({"-q", "-C", "zep_kalu2_board.UART0.in_file=" + script, "-C",
                        "zep_kalu2_board.UART0.out_file=-", "-C", "zep_kalu2_board.UART0.shutdown_tag=second",
                        "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0", "firmware/demo.elf"});
-  std::remove(script.c_str());
   EXPECT_EQ(result.status, 0) << result.errors;
   EXPECT_NE(result.output.find("comes back.\r\nfirst\nsecond"), std::string::npos) << result.output;
 }

@@ -1,11 +1,11 @@
 #include "components/checkpoint.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 #include <sstream>
+
+#include "framework/test_folder.h"
 
 namespace cp {
 namespace {
@@ -38,11 +38,8 @@ struct Beeper {
 };
 
 struct Checkpoints : testing::Test {
-  Checkpoints() { fs::create_directories(directory); }
-  ~Checkpoints() override { fs::remove_all(directory); }
-
-  const fs::path directory = fs::temp_directory_path() / ("checkpoint_test" + std::to_string(getpid()));
-  const Files files{directory.string(), "board.beeper"};
+  const kt::TestFolder folder;
+  const Files files{folder.path.string(), "board.beeper"};
 };
 
 TEST_F(Checkpoints, KeepEveryKindOfValue) {
@@ -58,14 +55,14 @@ TEST_F(Checkpoints, KeepEveryKindOfValue) {
   EXPECT_EQ(other.keys, original.keys);
 
   std::ostringstream text;
-  text << std::ifstream(directory / "board.beeper-root").rdbuf();
+  text << std::ifstream(folder / "board.beeper-root").rdbuf();
   EXPECT_LT(text.str().find("\"component\""), text.str().find("\"version\""));
   EXPECT_LT(text.str().find("\"version\""), text.str().find("\"keys\""));
 }
 
 TEST_F(Checkpoints, SayWhyTheyDontFit) {
   const auto errorOf = [&](const std::string& document) {
-    std::ofstream(directory / "board.beeper-root") << document;
+    std::ofstream(folder / "board.beeper-root") << document;
     return Beeper().checkpoint.restore(files);
   };
   const std::string header = R"({"component": "Beeper", "version": [11, 14, 24], )";
@@ -81,9 +78,9 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   for (const auto& [document, reason] : cases) {
     EXPECT_NE(errorOf(document).find(reason), std::string::npos) << document << ": " << errorOf(document);
   }
-  EXPECT_NE(Beeper().checkpoint.restore({directory.string(), "nobody"}).find("Failed to read stream"),
+  EXPECT_NE(Beeper().checkpoint.restore({folder.path.string(), "nobody"}).find("Failed to read stream"),
             std::string::npos);
-  EXPECT_NE(Beeper().checkpoint.save({directory.string() + "/missing", "x"}), "");
+  EXPECT_NE(Beeper().checkpoint.save({folder.path.string() + "/missing", "x"}), "");
 }
 
 }  // namespace

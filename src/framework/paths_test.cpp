@@ -4,17 +4,19 @@
 
 #include <fstream>
 
+#include "framework/test_folder.h"
+
 namespace kt {
 namespace {
 
 TEST(Paths, CreatesMissingParents) {
-  const auto root = std::filesystem::temp_directory_path() / ("paths_test" + std::to_string(getpid()));
+  const TestFolder folder;
+  const std::filesystem::path root = folder.path;
   EXPECT_EQ(createDirectories(root / "a/../b/c"), root / "b/c");
   EXPECT_EQ(createDirectories(root / "b/c"), root / "b/c");
   std::ofstream(root / "file");
   EXPECT_EQ(createDirectories(root / "file/d"), "");
   EXPECT_EQ(createDirectories("relative"), "");
-  std::filesystem::remove_all(root);
 }
 
 }  // namespace

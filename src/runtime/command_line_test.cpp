@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "framework/json.h"
+#include "framework/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace scx {
@@ -14,14 +15,11 @@ namespace {
 namespace fs = std::filesystem;
 
 struct CommandLineTest : testing::Test {
-  CommandLineTest() { fs::create_directories(directory); }
-  ~CommandLineTest() override { fs::remove_all(directory); }
-
   static std::string contents(const fs::path& file) {
     std::ifstream in(file);
     return {std::istreambuf_iterator<char>(in), {}};
   }
-  const fs::path directory = fs::temp_directory_path() / ("command_line_test" + std::to_string(getpid()));
+  const kt::TestFolder folder;
 };
 
 constexpr const char* kTry = "Try 'kalu2 --help' for more information.\n";
@@ -129,7 +127,7 @@ TEST_F(CommandLineTest, ListsParameters) {
       << text.output;
 
   // A listing is done before anybody looks for the application.
-  const std::string file = directory / "list";
+  const std::string file = folder / "list";
   const ProgramResult toFile = runProgram({"-lo", file, "-C", "ref_clk_frequency=30000000", "missing.elf"});
   EXPECT_EQ(toFile.status, 0);
   EXPECT_EQ(toFile.output + toFile.errors, "");

@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <cstdio>
 #include <fstream>
 #include <utility>
+
+#include "framework/test_folder.h"
 
 namespace {
 
@@ -13,11 +14,11 @@ namespace {
 /// has fallen silent.
 std::string dialogue(const std::string& script, const std::vector<std::string>& outputs = {},
                      const std::string& escapeSequence = "##") {
-  const std::string path = testing::TempDir() + "serial_script_test.txt";
+  const kt::TestFolder folder;
+  const std::string path = folder / "script";
   std::ofstream(path, std::ios::binary) << script;
   SerialScript typist;
   EXPECT_TRUE(typist.open(path, escapeSequence));
-  std::remove(path.c_str());
   std::string all;
   auto type = [&] {
     while (auto character = typist.read()) all += static_cast<char>(*character);
@@ -55,7 +56,8 @@ TEST(SerialScript, typesTheFileAndWaitsForPrompts) {
 }
 
 TEST(SerialScript, typesWhatComesThroughAPipe) {
-  const std::string path = testing::TempDir() + "serial_script_pipe" + std::to_string(getpid());
+  const kt::TestFolder folder;
+  const std::string path = folder / "pipe";
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   SerialScript typist;
   ASSERT_TRUE(typist.open(path, "##"));
@@ -82,13 +84,12 @@ TEST(SerialScript, typesWhatComesThroughAPipe) {
   writer.close();
   EXPECT_EQ(type(), "");
   EXPECT_FALSE(typist.isActive());
-  std::remove(path.c_str());
 }
 
 TEST(SerialScript, saysWhenThereIsNoFile) {
   SerialScript typist;
   EXPECT_FALSE(typist.open("/nowhere/script", "##"));
-  EXPECT_FALSE(typist.open(testing::TempDir(), "##"));
+  EXPECT_FALSE(typist.open("/", "##"));
   EXPECT_FALSE(typist.isActive());
 }
 

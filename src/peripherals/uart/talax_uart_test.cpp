@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "framework/test_folder.h"
 #include "peripherals/device_bench.h"
 
 namespace {
@@ -132,7 +133,8 @@ TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
 }
 
 TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
-  const std::string in = testing::TempDir() + "uart_in.txt", out = testing::TempDir() + "uart_out.txt";
+  const kt::TestFolder folder;
+  const std::string in = folder / "in", out = folder / "out";
   std::ofstream(in) << "##WaitForPrompt name? \nkt\n";
   UartBench uart({{"in_file", in}, {"out_file", out}, {"shutdown_on_eot", "1"}, {"shutdown_tag", "aab"}});
   uart.write(Control, 3);
@@ -163,8 +165,6 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   }
   uart.device->terminate();
   EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
-  std::remove(in.c_str());
-  std::remove(out.c_str());
 }
 
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
