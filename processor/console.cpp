@@ -65,4 +65,10 @@ size_t Console::read(std::span<char> buffer) {
                              : std::min<size_t>(count, buffer.size());
 }
 
+size_t Console::readFile(uint32_t file, std::span<char> buffer) {
+  uint32_t count = 0;
+  debuggers_.appliInput(file, buffer.size(), &count, buffer.data());
+  return std::min<size_t>(count, buffer.size());
+}
+
 }  // namespace pexim

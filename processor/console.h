@@ -32,6 +32,12 @@ class Console {
   /// Waits for input and returns how many characters came; 0 at its end.
   size_t read(std::span<char> buffer);
 
+  /// Files are the debuggers': the number of an open one, or eslapi::kNone if nobody has it.
+  uint32_t openFile(const std::string& name) { return debuggers_.appliOpen(name.c_str(), "rb"); }
+  void closeFile(uint32_t file) { debuggers_.appliClose(file); }
+  /// Returns how many bytes came; 0 at the end.
+  size_t readFile(uint32_t file, std::span<char> buffer);
+
  private:
   void handOut(std::string_view text);
   bool tellDebuggers(std::string_view text);

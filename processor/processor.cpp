@@ -220,6 +220,11 @@ void Processor::write(Stream stream, std::string_view text) {
   console_->write(stream, text);
 }
 
+std::optional<uint32_t> Processor::openFile(const std::string& name) {
+  const uint32_t file = console_->openFile(name);
+  return file == eslapi::kNone ? std::nullopt : std::optional(file);
+}
+
 void Processor::exit(uint32_t code, const std::string& reason) {
   ended_ = quits_ = true;
   core.stop();

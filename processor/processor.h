@@ -108,6 +108,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void semihostingCall() override { semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   size_t read(std::span<char> buffer) override { return console_->read(buffer); }
+  std::optional<uint32_t> openFile(const std::string& name) override;
+  size_t readFile(uint32_t file, std::span<char> buffer) override { return console_->readFile(file, buffer); }
+  void closeFile(uint32_t file) override { console_->closeFile(file); }
   std::optional<uint32_t> serveInstead(uint32_t operation, uint32_t parameter) override {
     return semihostingService ? semihostingService(operation, parameter) : std::nullopt;
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 namespace pexim {
 namespace {
@@ -30,7 +31,9 @@ enum Operation : uint32_t {
 };
 
 // The handles that open() gives.
-enum Handle : uint32_t { InputHandle = 1, OutputHandle, ErrorHandle, FeaturesHandle };
+enum Handle : uint32_t { InputHandle = 1, OutputHandle, ErrorHandle, FeaturesHandle, FirstFile };
+
+constexpr uint32_t kFirstWritingMode = 2;  // of open(): those before it only read
 
 // What a program reads to learn that exit codes and the error stream are served.
 constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = "SHFB\x03";
@@ -53,7 +56,7 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
     case Open:
       return open(bytes(argument(0), std::min(argument(2), kLongestText)), argument(1));
     case Close:
-      return argument(0) >= InputHandle && argument(0) <= FeaturesHandle ? 0 : fail(EBADF);
+      return close(argument(0));
     case WriteCharacter:
       host_.write(Host::Output, bytes(parameter, 1));
       return 0;
@@ -77,6 +80,7 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
       featuresRead_ = argument(1);
       return 0;
     case FileLength:
+      if (findFile(argument(0))) return fail(ENOSYS);
       return argument(0) == FeaturesHandle ? kFeatures.size() : 0;
     case Clock:
       return core_.cycles() * 100 / clockFrequency;
@@ -118,9 +122,31 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
 
 uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
   if (name == ":tt") return mode < 4 ? InputHandle : mode < 8 ? OutputHandle : ErrorHandle;
-  if (name != kFeaturesName) return fail(ENOENT);
-  featuresRead_ = 0;
-  return FeaturesHandle;
+  if (name == kFeaturesName) {
+    featuresRead_ = 0;
+    return FeaturesHandle;
+  }
+  if (mode >= kFirstWritingMode) return fail(EACCES);
+  const auto file = host_.openFile(name);
+  if (!file) return fail(ENOENT);
+  auto place = std::ranges::find(files_, std::optional<uint32_t>());
+  if (place == files_.end()) place = files_.emplace(place);
+  *place = file;
+  return FirstFile + static_cast<uint32_t>(place - files_.begin());
+}
+
+std::optional<uint32_t>* Semihosting::findFile(uint32_t handle) {
+  if (handle < FirstFile || handle - FirstFile >= files_.size()) return nullptr;
+  auto& file = files_[handle - FirstFile];
+  return file ? &file : nullptr;
+}
+
+uint32_t Semihosting::close(uint32_t handle) {
+  if (auto* const file = findFile(handle)) {
+    host_.closeFile(*std::exchange(*file, std::nullopt));
+    return 0;
+  }
+  return handle >= InputHandle && handle <= FeaturesHandle ? 0 : fail(EBADF);
 }
 
 /// Returns how much was not written.
@@ -139,6 +165,8 @@ uint32_t Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   } else if (handle == FeaturesHandle) {
     text = kFeatures.substr(featuresRead_, text.size());
     featuresRead_ += text.size();
+  } else if (const auto* const file = findFile(handle)) {
+    text.resize(host_.readFile(**file, text));
   } else {
     return fail(EBADF), size;
   }

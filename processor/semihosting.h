@@ -1,11 +1,12 @@
 // The calls by which a program uses its host's console, clock and command line, and ends with an exit code.
-// Files of the host are out of its reach.
+// Files of the host are out of its reach, but a debugger can give it some to read.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "core.h"
 
@@ -21,6 +22,11 @@ class Host {
   /// The result of a call that somebody else has served.
   virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
   virtual void exit(uint32_t code, const std::string& reason) = 0;
+
+  /// Files that can be read. Nobody has the file if there is no number for it.
+  virtual std::optional<uint32_t> openFile(const std::string& /*name*/) { return {}; }
+  virtual size_t readFile(uint32_t /*file*/, std::span<char> /*buffer*/) { return 0; }
+  virtual void closeFile(uint32_t /*file*/) {}
 
  protected:
   ~Host() = default;
@@ -39,6 +45,8 @@ class Semihosting {
  private:
   uint32_t serve(uint32_t operation, uint32_t parameter);
   uint32_t open(const std::string& name, uint32_t mode);
+  uint32_t close(uint32_t handle);
+  std::optional<uint32_t>* findFile(uint32_t handle);
   uint32_t write(uint32_t handle, uint32_t address, uint32_t size);
   uint32_t read(uint32_t handle, uint32_t address, uint32_t size);
   uint32_t fail(uint32_t reason);
@@ -51,6 +59,7 @@ class Semihosting {
   Host& host_;
   uint32_t error_ = 0;
   uint32_t featuresRead_ = 0;
+  std::vector<std::optional<uint32_t>> files_;  // by their handles; what the host calls the open ones
 };
 
 }  // namespace pexim

@@ -38,7 +38,15 @@ class Debugger final : public KUMOCallbackObj {
     output.append(text, *got = count);
   }
 
+  uint32_t appliOpen(const char* name, const char*) override { return file.empty() ? kNone : name[0]; }
+  void appliInput(uint32_t stream, uint32_t count, uint32_t* got, char* buffer) override {
+    if (stream != 'l') return;
+    *got = static_cast<uint32_t>(file.copy(buffer, count));
+    file.erase(0, *got);
+  }
+
   std::string output;
+  std::string file;
 
  private:
   std::mutex mutex;
@@ -144,6 +152,13 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     cpu->KUMOGetCycleCount(after, false);
     EXPECT_EQ(after - before, 100000u);
   });
+}
+
+TEST_F(DebuggingTest, GivesTheProgramAFile) {
+  debugger.file = "one\ntwo\n";
+  debug("processor/programs/O2/file.elf", [&] { runToStop(); });
+  EXPECT_EQ(debugger.output, "> one\n> two\n");
+  EXPECT_EQ(engine().getModelExitRecords().at(0).exitCode, 0);
 }
 
 }  // namespace

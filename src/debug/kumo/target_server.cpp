@@ -153,8 +153,10 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
   };
   if (streamId != 0) {
     return subscribers_.each([&](const auto& subscriber) {
-      std::string input = fetchInput(*subscriber, streamId, count);
-      if (subscriber->events[KUMO_CB_AppliInput]) deliver(input);
+      if (!subscriber->events[KUMO_CB_AppliInput]) return;
+      std::string& unread = subscriber->unread[streamId];
+      if (unread.empty()) unread = fetchInput(*subscriber, streamId, count);
+      deliver(unread);
     });
   }
   std::shared_ptr<Subscriber> first;
@@ -164,17 +166,18 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
   if (!first) return;
   // The first question shows the user that the program waits; the second one brings what the user typed. A
   // debugger can send a whole line to a program that asks for one character.
-  if (first->unread.empty()) {
+  std::string& unread = first->unread[streamId];
+  if (unread.empty()) {
     trace(Topic::Server, 1, "KUMOServer: %s is asked for input", first->name.c_str());
     isInputReady_ = false;
-    first->unread = fetchInput(*first, streamId, count);
+    unread = fetchInput(*first, streamId, count);
   }
-  if (first->unread.empty()) {
+  if (unread.empty()) {
     kt::TaskQueue::instance().serveUntil([&] { return isInputReady_ || first->hasLeft; });
     if (!isInputReady_ || first->hasLeft) return;  // the count stays as it was, and somebody else is asked
-    first->unread = fetchInput(*first, streamId, count);
+    unread = fetchInput(*first, streamId, count);
   }
-  deliver(first->unread);
+  deliver(unread);
 }
 
 void TargetServer::appliOutput(uint32_t streamId, uint32_t count, uint32_t* actualCount, const char* buffer) {

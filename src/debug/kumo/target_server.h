@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -68,7 +69,7 @@ class TargetServer final : public eslapi::KUMOCallbackObj, public eslapi::KUMOPr
     Events events;
     uint32_t version;  // that the debugger had announced when it subscribed
     std::string name = "Debugger";
-    std::string unread = {};  // input that the program hasn't asked for yet
+    std::map<uint32_t, std::string> unread = {};  // input that the program hasn't asked for yet, by streams
     bool hasLeft = false;
   };
   using Arguments = std::function<void(PacketWriter&)>;
