@@ -4,20 +4,20 @@
 
 namespace tq {
 
-RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules,
-                           std::span<const kt::Register> registers)
+kt::WireEnd registers(RegisterRules rules, Range offsets) {
+  return [=](kt::WroughtComponent& device) -> kt::Port& {
+    return device.keep(std::make_unique<RegisterBank>(device, rules, offsets));
+  };
+}
+
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets)
     : device_(device), rules_(rules) {
-  add(registers);
+  add(device.componentType().registers, offsets);
+  add(device.componentType().unlistedRegisters, offsets);
   read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
   debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
   write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
   debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
-}
-
-RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets)
-    : RegisterBank(device, rules, std::span<const kt::Register>()) {
-  add(device.componentType().registers, offsets);
-  add(device.componentType().unlistedRegisters, offsets);
 }
 
 void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
@@ -44,7 +44,7 @@ Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
-  const uint64_t value = row && row->access.read ? row->access.read(device_) : 0;
+  const uint64_t value = row ? row->read(device_) : 0;
   attributes_ = &kNobody;
   return row && row->bits > 32 ? transaction.setReturnData64(value)
                                : transaction.setReturnData32(static_cast<uint32_t>(value));
@@ -59,7 +59,7 @@ Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();
-  if (row && row->access.write) row->access.write(device_, transaction.writtenData());
+  if (row) row->write(device_, transaction.writtenData());
   attributes_ = &kNobody;
   accessSize_ = 4;
   return Tx_Result::OK;

@@ -1,12 +1,9 @@
 // The registers of a device on the bus. The rows of the component type's register table serve the bus, debug
-// accesses and the debugger's view alike:
+// accesses and the debugger's view alike. One wire brings them to the device's bus slave:
 //
-//   class Beeper final : public kt::WroughtComponent {
-//     tq::RegisterBank registers{*this, {.writeSizes = 4}};
-//   };
-//   .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
-//   .wires = {{"tqbus", "busslave.tqbus_s"}, {"busslave.device", &Beeper::registers}},
-//   .registers = {{0x00, "PITCH", &Beeper::pitch, "Tone in hertz"}},
+//   {"busslave.device", tq::registers({.writeSizes = 4})}
+//
+// A device that asks who accesses it has the bank as a member: {"busslave.device", &Uart::registers_}.
 #pragma once
 
 #include <cstdint>
@@ -36,16 +33,9 @@ struct RegisterRules {
 
 class RegisterBank final : public Device {
  public:
-  /// With the registers of the device's type.
-  explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {})
-      : RegisterBank(device, rules, device.componentType().registers) {
-    add(device.componentType().unlistedRegisters);
-  }
-  /// With those of the type whose offsets lie in the range; on the bus it starts at 0. For a device that
-  /// answers on several ports.
-  RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets);
-  /// With a table of its own, which must outlive the bank, for a device that has several banks.
-  RegisterBank(kt::WroughtComponent& device, RegisterRules rules, std::span<const kt::Register> registers);
+  /// With the registers of the device's type, or, for a device that answers on several ports, with those
+  /// whose offsets lie in the range; on the bus it starts at 0.
+  explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all());
 
   /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
@@ -55,7 +45,7 @@ class RegisterBank final : public Device {
   uint32_t accessSize() const { return accessSize_; }
 
  private:
-  void add(std::span<const kt::Register> registers, Range offsets = Range::all());
+  void add(std::span<const kt::Register> registers, Range offsets);
   Tx_Result readRegister(const ReadTransaction& transaction);
   Tx_Result writeRegister(const WriteTransaction& transaction);
   template <class Access>
@@ -81,5 +71,8 @@ class RegisterBank final : public Device {
   uint32_t accessSize_ = 4;
   static constexpr TransactionAttributes kNobody{};
 };
+
+/// The end of a wire: a bank with the registers of the device's type, or with those in a range of offsets.
+kt::WireEnd registers(RegisterRules rules = {}, Range offsets = Range::all());
 
 }  // namespace tq

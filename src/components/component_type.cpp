@@ -5,52 +5,10 @@
 
 #include "components/checkpoint.h"
 #include "components/view/component_kumo.h"
-#include "framework/ports.h"
-#include "framework/text.h"
 
 namespace kt {
 
 namespace {
-
-/// The text of a wire's end: "name[*]" stands for all elements, "name[4..7]" and "name{4..7}" for some.
-class PathPattern {
- public:
-  explicit PathPattern(const std::string& path) : before_(path) {
-    for (size_t open = path.find_first_of("[{"); open != path.npos;
-         open = path.find_first_of("[{", open + 1)) {
-      const size_t close = path.find_first_of("]}", open);
-      if (close == path.npos) return;
-      const std::string inside = path.substr(open + 1, close - open - 1);
-      const size_t dots = inside.find("..");
-      if (inside != "*" && dots == inside.npos) continue;
-      isArray_ = true;
-      const bool bracketed = path[open] == '[';
-      before_ = path.substr(0, open + bracketed);
-      after_ = path.substr(close + !bracketed);
-      if (dots != inside.npos) {
-        first_ = std::stoul(inside);
-        last_ = std::stoul(inside.substr(dots + 2));
-      }
-      return;
-    }
-  }
-  bool isArray() const { return isArray_; }
-  uint32_t index(uint32_t step) const { return first_ + step; }
-  /// Whether an array has no more elements: the range is over, or, for "[*]", the port isn't there.
-  bool endsAt(uint32_t step, bool found) const {
-    return isArray_ && step > 0 && (last_ ? index(step) > *last_ : !found);
-  }
-  std::string element(uint32_t step) const {
-    return isArray_ ? before_ + std::to_string(index(step)) + after_ : before_;
-  }
-
- private:
-  std::string before_;
-  std::string after_;
-  bool isArray_ = false;
-  uint32_t first_ = 0;
-  std::optional<uint32_t> last_;
-};
 
 std::string below(const std::string& path, const std::string& name) {
   return path.empty() ? name : path + "." + name;
@@ -62,49 +20,10 @@ std::string below(const std::string& path, const std::string& name) {
 
 }  // namespace
 
-ParameterValue::ParameterValue(Hex value)
-    : number(value.number),
-      text(formatText("0x%0*llX", value.digits, static_cast<unsigned long long>(value.number))) {}
-
-uint32_t ParameterInfo::id() const { return parameterId(name); }
-
-eslapi::KUMOParameterInfo_t ParameterInfo::record() const {
-  return {.id = id(),
-          .name = name,
-          .dataType = static_cast<eslapi::KUMOParameterType_t>(kind),
-          .description = description,
-          .isRunTime = change == Change::AtRunTime,
-          .minValue = range.min,
-          .maxValue = range.max,
-          .defaultValue = defaultValue.number,
-          .defaultString = defaultValue.text};
-}
-
-ParameterValue ParameterInfo::clamp(ParameterValue value) const {
-  if (kind != Kind::Integer || range.max < range.min) return value;
-  const int64_t clamped = std::clamp(value.number, range.min, range.max);
-  return clamped == value.number ? value : ParameterValue(clamped);
-}
-
-ParameterValue ParameterInfo::parse(const std::string& text) const {
-  const Params given{{name, text}};
-  const Params::Entry entry = given[name];
-  switch (kind) {
-    case Kind::Text:
-      return text;
-    case Kind::Bool:
-      return static_cast<bool>(entry);
-    case Kind::Integer:
-      break;
-  }
-  return clamp(text.empty() ? defaultValue
-                            : ParameterValue(static_cast<int64_t>(static_cast<uint64_t>(entry))));
-}
-
-Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Range> range,
+Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Limits> limits,
                     std::string description) {
   Setting setting(std::move(name), defaultValue);
-  setting.shown = {std::move(defaultValue), range, std::move(description)};
+  setting.shown = {std::move(defaultValue), limits, std::move(description)};
   return setting;
 }
 
@@ -133,7 +52,7 @@ std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
         if (setting != child.settings.end()) {
           if (!setting->shown) continue;
           parameter.defaultValue = setting->shown->defaultValue;
-          if (setting->shown->range) parameter.range = *setting->shown->range;
+          if (setting->shown->limits) parameter.limits = *setting->shown->limits;
           if (!setting->shown->description.empty()) parameter.description = setting->shown->description;
         }
         visible.push_back(std::move(parameter));
@@ -187,11 +106,20 @@ void WroughtComponent::build(const Params& params) {
   }
   for (const PortRow& port : type_.ports) port.publish(*this, port.name);
   for (const Child& child : type_.children) buildChild(child, params.getChildParams(child.name));
-  for (const Wire& wire : type_.wires) connect(wire);
+  for (const Wire& wire : type_.wires) connect(*this, wire);
   for (const AddressRange& range : type_.addressRanges) map(range);
   debugView_ = makeDebugView();
   registerKUMO("", debugView_.get());
   onBuilt();
+}
+
+void WroughtComponent::resetSelf(int level) {
+  for (const auto* list : {&type_.registers, &type_.unlistedRegisters}) {
+    for (const Register& row : *list) {
+      if (row.atReset) row.access.store(*this, *row.atReset, ~uint64_t{0});
+    }
+  }
+  onReset(level);
 }
 
 void WroughtComponent::keepInCheckpoints(
@@ -208,39 +136,6 @@ void WroughtComponent::buildChild(const Child& row, const Params& given) {
     params[setting.name] = value.text;
   }
   addChild(row.type->instantiate(getHierarchicalName() + ":" + row.name, getContext(), std::move(params)));
-}
-
-void WroughtComponent::connect(const Wire& wire) {
-  const PathPattern from(wire.from.path), to(wire.to.path);
-  auto portAt = [this](const WireEnd& end, const PathPattern& pattern, uint32_t step) -> Port* {
-    if (end.bind) return nullptr;
-    return end.port ? &end.port(*this) : lookupPort(pattern.element(step));
-  };
-  for (uint32_t step = 0;; ++step) {
-    Port* source = portAt(wire.from, from, step);
-    Port* target = portAt(wire.to, to, step);
-    // Two arrays must end together.
-    const bool sourceEnds = from.endsAt(step, source), targetEnds = to.endsAt(step, target);
-    if ((sourceEnds || targetEnds) && (sourceEnds || !from.isArray()) && (targetEnds || !to.isArray()))
-      return;
-    const bool missesSource = sourceEnds || (!source && !wire.from.bind);
-    const bool missesTarget = targetEnds || (!target && !wire.to.bind);
-    if (missesSource) fail(*this, "there is no port \"" + from.element(step) + "\" to connect from");
-    if (missesTarget) fail(*this, "there is no port \"" + to.element(step) + "\" to connect to");
-    if (source && target) {
-      source->connectTo(*target);
-    } else {
-      const WireEnd& method = source ? wire.to : wire.from;
-      const PathPattern& pattern = source ? from : to;
-      Port& port = source ? *source : *target;
-      const auto index = pattern.isArray() ? std::optional(pattern.index(step)) : std::nullopt;
-      if (!method.bind(*this, port, index)) {
-        fail(*this, "no single behaviour of the port \"" + port.getHierarchicalName() +
-                        "\" fits the function that shall implement it");
-      }
-    }
-    if (!from.isArray() && !to.isArray()) return;
-  }
 }
 
 void WroughtComponent::map(const AddressRange& range) {

@@ -52,7 +52,7 @@ ComponentType boardType() {
       .children = {{"first", Gate::type(), {{"limit", [](const Board& board) { return board.size * 2; }}}},
                    {"second",
                     Gate::type(),
-                    {{"title", "fixed"}, unlessGiven("limit", 7, Range{0, 8}, "Seen so")}}},
+                    {{"title", "fixed"}, unlessGiven("limit", 7, Limits{0, 8}, "Seen so")}}},
       .wires = {{"irq[*]", "first.input[*]"}, {"second.output", "first.input[1]"}},
       .make = kt::make<Board>};
 }
@@ -96,7 +96,7 @@ TEST(ComponentType, WiresArraysAndFunctions) {
 
   const Register& doubled = Gate::type().registers[1];
   first.limit = 4;
-  EXPECT_EQ(doubled.access.read(first), 8u);
+  EXPECT_EQ(doubled.read(first), 8u);
   EXPECT_FALSE(doubled.access.write);
 }
 

@@ -117,7 +117,7 @@ void Component::interconnect() {
 
 void Component::reset(int level) {
   for (auto& child : children_) child->reset(level);
-  onReset(level);
+  resetSelf(level);
 }
 
 void Component::interrupt() {

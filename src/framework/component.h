@@ -77,6 +77,8 @@ class Component : public Node {
   virtual void onInit() {}
   virtual void onInterconnect() {}
   virtual void onReset(int /*level*/) {}
+  /// A reset without that of the children, as by a reset input.
+  virtual void resetSelf(int level) { onReset(level); }
   virtual void onInterrupt() {}
   virtual void onDisconnect() {}
   virtual void onTerminate() {}

@@ -26,7 +26,6 @@ class Beeper final : public kt::WroughtComponent {
   kt::TimerControl timer;  // our end of the child "timer"
   uint32_t highest = 0;
   uint32_t pitch = 440;
-  tq::RegisterBank registers{*this, {.writeSizes = 4}};
 };
 
 // ---- beeper.cpp
@@ -41,7 +40,7 @@ const kt::ComponentType& Beeper::type() {
                 {"done", &Beeper::done}},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}, {"timer", kt::ClockTimer::type()}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", &Beeper::registers},
+                {"busslave.device", tq::registers({.writeSizes = 4})},
                 {"clk_in", "timer.clk_in"},
                 {&Beeper::timer, "timer.timer_control"},
                 {"timer.timer_callback", &Beeper::toneEnded}},

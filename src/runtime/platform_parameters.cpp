@@ -19,8 +19,8 @@ eslapi::KUMOParameterInfo_t recordOf(const kt::ParameterInfo& parameter) {
     info.defaultString = parameter.defaultValue.text;
   } else {
     const bool isBool = parameter.kind == kt::ParameterInfo::Kind::Bool;
-    info.minValue = isBool ? 0 : parameter.range.min;
-    info.maxValue = isBool ? 1 : parameter.range.max;
+    info.minValue = isBool ? 0 : parameter.limits.min;
+    info.maxValue = isBool ? 1 : parameter.limits.max;
     info.defaultValue = parameter.defaultValue.number;
   }
   return info;

@@ -6,25 +6,6 @@
 
 namespace tq {
 
-namespace {
-
-/// A row for one field of one region's parameters.
-template <class T>
-kt::Parameter regionParameter(uint32_t region, const char* field, kt::Range range, std::string description,
-                              std::function<T&(kt::WroughtComponent&)> at) {
-  kt::Parameter row{kt::ParameterInfo{
-      "IDAU_REGION" + std::to_string(region) + "." + field,
-      std::is_same_v<T, bool> ? kt::ParameterInfo::Kind::Bool : kt::ParameterInfo::Kind::Integer, T{}, range,
-      std::move(description)}};
-  row.get = [at](const kt::WroughtComponent& unit) -> kt::ParameterValue {
-    return at(const_cast<kt::WroughtComponent&>(unit));
-  };
-  row.set = [at](kt::WroughtComponent& unit, const kt::ParameterValue& value) { at(unit) = value.number; };
-  return row;
-}
-
-}  // namespace
-
 const kt::ComponentType& IDAU::type() {
   static const kt::ComponentType type = [] {
     kt::ComponentType type{
@@ -38,26 +19,19 @@ const kt::ComponentType& IDAU::type() {
         .wires = {{"tqbus_s", "bus_bridge.tqbus_s"}, {"bus_bridge.device", &IDAU::device_}},
         .make = kt::make<IDAU>};
     for (uint32_t i = 0; i < kRegions; ++i) {
-      auto at = [i](kt::WroughtComponent& unit) -> Parameters& {
-        return static_cast<IDAU&>(unit).parameters_[i];
+      auto field = [i](auto Parameters::*member) {
+        return [=](IDAU & unit) -> auto& { return unit.parameters_[i].*member; };
       };
-      const std::string number = std::to_string(i);
-      const kt::Range word{0, kLastAddress};
-      type.parameters.push_back(regionParameter<bool>(
-          i, "ENABLE", {},
-          "0 => IDAU region" + number + " is S (absent if LADDR=0), 1 => NS or NSC or exempt.",
-          [at](auto& unit) -> bool& { return at(unit).ENABLE; }));
-      type.parameters.push_back(regionParameter<bool>(i, "NSC", {}, "Set NSC for IDAU region" + number,
-                                                      [at](auto& unit) -> bool& { return at(unit).NSC; }));
-      type.parameters.push_back(regionParameter<bool>(i, "EXEMPT", {},
-                                                      "Mark IDAU region" + number + " as exempt",
-                                                      [at](auto& unit) -> bool& { return at(unit).EXEMPT; }));
-      type.parameters.push_back(
-          regionParameter<uint32_t>(i, "BADDR", word, "Base address of IDAU region" + number,
-                                    [at](auto& unit) -> uint32_t& { return at(unit).BADDR; }));
-      type.parameters.push_back(
-          regionParameter<uint32_t>(i, "LADDR", word, "Limit address of IDAU region" + number,
-                                    [at](auto& unit) -> uint32_t& { return at(unit).LADDR; }));
+      const std::string number = std::to_string(i), name = "IDAU_REGION" + number + ".";
+      const kt::Limits word{0, kLastAddress};
+      const kt::Parameter region[] = {
+          {name + "ENABLE", field(&Parameters::ENABLE), false,
+           "0 => IDAU region" + number + " is S (absent if LADDR=0), 1 => NS or NSC or exempt."},
+          {name + "NSC", field(&Parameters::NSC), false, "Set NSC for IDAU region" + number},
+          {name + "EXEMPT", field(&Parameters::EXEMPT), false, "Mark IDAU region" + number + " as exempt"},
+          {name + "BADDR", field(&Parameters::BADDR), 0, word, "Base address of IDAU region" + number},
+          {name + "LADDR", field(&Parameters::LADDR), 0, word, "Limit address of IDAU region" + number}};
+      type.parameters.insert(type.parameters.end(), std::begin(region), std::end(region));
     }
     return type;
   }();

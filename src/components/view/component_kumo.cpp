@@ -6,11 +6,11 @@ using namespace eslapi;
 
 namespace {
 
-DebugAccess accessTo(const RegisterAccess& access, WroughtComponent& component) {
-  DebugAccess result([&] { return access.read(component); },
-                     [&](uint64_t value) { access.write(component, value); });
-  if (!access.read) result.read = nullptr;
-  if (!access.write) result.write = nullptr;
+DebugAccess accessTo(const Register& row, WroughtComponent& component) {
+  DebugAccess result([&] { return row.read(component); },
+                     [&](uint64_t value) { row.write(component, value); });
+  if (!row.access.read) result.read = nullptr;
+  if (!row.access.write) result.write = nullptr;
   return result;
 }
 
@@ -30,8 +30,13 @@ void ComponentKUMO::declare() {
   features.targetVersion = type.debugVersion.empty() ? type.version : type.debugVersion;
   for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component_));
   for (const Register& row : type.registers) {
-    AddRegister({.name = row.name, .description = row.description, .id = row.offset, .bits = row.bits},
-                accessTo(row.access, component_));
+    AddRegister({.name = row.name,
+                 .description = row.description,
+                 .id = row.offset,
+                 .bits = row.bits,
+                 .groups = row.group,
+                 .attribute = row.debuggersMayWrite ? KUMO_REG_READ_WRITE : KUMO_REG_READ_ONLY},
+                accessTo(row, component_));
   }
   // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
   // far.

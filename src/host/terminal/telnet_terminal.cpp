@@ -20,7 +20,7 @@ const kt::ComponentType& TelnetTerminal::type() {
                 {"serial", &T::receive},
                 {"serial", &T::setSignals},
                 {"serial", &T::getSignals}},
-      .registers = {{0, "Port", kt::reads(&T::getPort), "Telnet TCP Port Number", 16}},
+      .registers = {{0, "Port", kt::reads(&T::getPort), "Telnet TCP Port Number", {.bits = 16}}},
       .make = kt::make<T>};
   return type;
 }

@@ -10,14 +10,9 @@
 const kt::ComponentType& QD903_DMAC::type() {
   using T = QD903_DMAC;
   using DmaPort = QD903_DMAC_DmaPortProtocol;
-  using kt::RegisterAccess;
-  using kt::WroughtComponent;
   static const auto requests = [](uint32_t kind) {
-    return RegisterAccess(
-        [kind](WroughtComponent& dmac) -> uint64_t { return static_cast<T&>(dmac).linesThatRequest(kind); },
-        [kind](WroughtComponent& dmac, uint64_t lines) {
-          static_cast<T&>(dmac).requestBySoftware(kind, static_cast<uint32_t>(lines));
-        });
+    return kt::readsWrites([kind](T& dmac) { return dmac.linesThatRequest(kind); },
+                           [kind](T& dmac, uint32_t lines) { dmac.requestBySoftware(kind, lines); });
   };
   static const kt::ComponentType type = [] {
     kt::ComponentType type{
@@ -42,7 +37,7 @@ const kt::ComponentType& QD903_DMAC::type() {
                      {"busmaster1", tq::BusMaster::type()},
                      {"timer", kt::ClockTimerThread::type()}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", &T::registers_},
+                  {"busslave.device", tq::registers({.readSizes = 4, .writeSizes = 4})},
                   {"busmaster{0..1}.tqbus_m", "tqbus{0..1}_m"},
                   {&T::master0_, "busmaster0.control"},
                   {&T::master1_, "busmaster1.control"},
@@ -79,12 +74,11 @@ const kt::ComponentType& QD903_DMAC::type() {
                            auto write) {
         type.registers.push_back(
             {0x100 + 0x20 * number + offset, "C" + std::to_string(number) + name,
-             RegisterAccess([=](WroughtComponent& dmac)
-                                -> uint64_t { return read(static_cast<T&>(dmac).channels_[number]); },
-                            [=](WroughtComponent& dmac, uint64_t value) {
-                              write(static_cast<T&>(dmac).channels_[number], static_cast<uint32_t>(value));
-                              static_cast<T&>(dmac).followChannels();
-                            }),
+             kt::readsWrites([=](T& dmac) { return std::invoke(read, dmac.channels_[number]); },
+                             [=](T& dmac, uint32_t value) {
+                               std::invoke(write, dmac.channels_[number], value);
+                               dmac.followChannels();
+                             }),
              description});
       };
       using Channel = DmaChannel;
@@ -94,15 +88,10 @@ const kt::ComponentType& QD903_DMAC::type() {
       add(
           0x04, "DstAddr", "Channel Dest Address", [](Channel& c) { return c.destination.address; },
           [](Channel& c, uint32_t value) { c.destination.address = value; });
-      add(
-          0x08, "LLI", "Channel Linked List", [](Channel& c) { return c.nextItem; },
+      add(0x08, "LLI", "Channel Linked List", &Channel::nextItem,
           [](Channel& c, uint32_t value) { c.nextItem = value & ~2u; });
-      add(
-          0x0C, "Control", "Channel Control", [](Channel& c) { return c.readControl(); },
-          [](Channel& c, uint32_t value) { c.writeControl(value); });
-      add(
-          0x10, "Config", "Channel Config", [](Channel& c) { return c.readConfig(); },
-          [](Channel& c, uint32_t value) { c.writeConfig(value); });
+      add(0x0C, "Control", "Channel Control", &Channel::readControl, &Channel::writeControl);
+      add(0x10, "Config", "Channel Config", &Channel::readConfig, &Channel::writeConfig);
     }
     return type;
   }();

@@ -6,22 +6,17 @@
 /// One of a pair of registers that set and clear bits of a mask where ones are written. Both read the mask.
 template <uint32_t TALAX_GPIO::*bits, TALAX_GPIO::Change change>
 kt::RegisterAccess TALAX_GPIO::maskRegister() {
-  return {[](kt::WroughtComponent& gpio) -> uint64_t { return static_cast<TALAX_GPIO&>(gpio).*bits; },
-          [](kt::WroughtComponent& component, uint64_t value) {
-            auto& gpio = static_cast<TALAX_GPIO&>(component);
-            const auto ones = static_cast<uint32_t>(value);
-            gpio.*bits = change == Change::Set ? gpio.*bits | ones : gpio.*bits & ~ones;
-            gpio.updateInterrupt();
-          }};
+  return kt::readsWrites(bits, [](TALAX_GPIO& gpio, uint32_t ones) {
+    gpio.*bits = change == Change::Set ? gpio.*bits | ones : gpio.*bits & ~ones;
+    gpio.updateInterrupt();
+  });
 }
 
 kt::RegisterAccess TALAX_GPIO::pinWindow(uint32_t mask) {
-  return {
-      [mask](kt::WroughtComponent& gpio) -> uint64_t { return static_cast<TALAX_GPIO&>(gpio).pins() & mask; },
-      [mask](kt::WroughtComponent& component, uint64_t value) {
-        auto& gpio = static_cast<TALAX_GPIO&>(component);
-        gpio.writeDataOut((static_cast<uint32_t>(value) & mask) | (gpio.dataOut_ & ~mask));
-      }};
+  return kt::readsWrites([mask](TALAX_GPIO& gpio) { return gpio.pins() & mask; },
+                         [mask](TALAX_GPIO& gpio, uint32_t value) {
+                           gpio.writeDataOut((value & mask) | (gpio.dataOut_ & ~mask));
+                         });
 }
 
 const kt::ComponentType& TALAX_GPIO::type() {
@@ -37,7 +32,7 @@ const kt::ComponentType& TALAX_GPIO::type() {
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
       .wires = {{"GPIO_In", &T::setInput},
                 {"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", &T::registers_}},
+                {"busslave.device", tq::registers({.writesAtWordsOnly = true})}},
       .registers =
           {{0x000, "DATA", kt::readsWrites(&T::data_, &T::writeData), "Data"},
            {0x004, "DATAOUT", kt::readsWrites(&T::dataOut_, &T::writeDataOut), "Data out"},
@@ -62,8 +57,8 @@ const kt::ComponentType& TALAX_GPIO::type() {
             // Bits 9 to 2 of the address select the pins.
             std::vector<kt::Register> registers = identification(0x20);
             for (uint32_t mask = 0; mask < 0xFF; ++mask) {
-              registers.emplace_back(0x400 + mask * 4, "", pinWindow(mask), "");
-              registers.emplace_back(0x800 + mask * 4, "", pinWindow(mask << 8), "");
+              registers.emplace_back(0x400 + mask * 4, "", pinWindow(mask));
+              registers.emplace_back(0x800 + mask * 4, "", pinWindow(mask << 8));
             }
             return registers;
           }(),

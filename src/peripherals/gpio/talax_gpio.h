@@ -35,7 +35,6 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   kt::Value GPIO_Out;
   kt::Signal GPIO_Intr;
   kt::Value GPIO_MIS;
-  tq::RegisterBank registers_{*this, {.writesAtWordsOnly = true}};
 
   uint32_t data_ = 0;
   uint32_t dataOut_ = 0;

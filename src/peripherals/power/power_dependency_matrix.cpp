@@ -48,20 +48,14 @@ const kt::ComponentType& PDCM::type() {
     for (const Domain& domain : kDomains) {
       if (domain.state) type.ports.push_back(kt::ownPort<kt::Value>(domain.state));
       if (domain.request) type.ports.push_back(kt::ownPort<Signal>(domain.request));
-      type.unlistedRegisters.push_back({0x200 + 4 * domain.index,
-                                        "",
-                                        {[&domain](WroughtComponent& component) -> uint64_t {
-                                           return static_cast<PDCM&>(component).neededBy_[domain.index];
-                                         },
-                                         [&domain](WroughtComponent& component, uint64_t value) {
-                                           auto& self = static_cast<PDCM&>(component);
-                                           const uint32_t constant =
-                                               domain.index == kSystem ? kAlwaysNeedSystem : 0;
-                                           self.neededBy_[domain.index] =
-                                               (value & domain.writable) | constant;
-                                           self.updateRequests();
-                                         }},
-                                        ""});
+      const uint32_t always = domain.index == kSystem ? kAlwaysNeedSystem : 0;
+      type.unlistedRegisters.push_back(
+          {0x200 + 4 * domain.index, "",
+           kt::readsWrites([&domain](PDCM& self) { return self.neededBy_[domain.index]; },
+                           [&domain, always](PDCM& self, uint32_t value) {
+                             self.neededBy_[domain.index] = (value & domain.writable) | always;
+                             self.updateRequests();
+                           })});
     }
     return type;
   }();

@@ -125,7 +125,7 @@ const kt::ComponentType& PPUv1::type() {
                    {"mem_ret", &PPUv1::mem_ret, "Memory Retention"},
                    {"logic_ret", &PPUv1::logic_ret, "Logic Retention"}};
     auto addSupport = [&](const auto& row) {
-      type.parameters.emplace_back(row.name, row.member, 0, kt::Range{0, 2},
+      type.parameters.emplace_back(row.name, row.member, 0, kt::Limits{0, 2},
                                    std::string(row.mode) + " (0: not supported, 1: static, 2: dynamic)");
     };
     std::for_each(support, support + 4, addSupport);
@@ -150,16 +150,10 @@ const kt::ComponentType& PPUv1::type() {
     type.parameters.insert(type.parameters.end(), further.begin(), further.end());
     for (const Row& row : kRows) {
       const uint32_t offset = row.offset;
-      kt::RegisterAccess access{[offset](WroughtComponent& component) -> uint64_t {
-                                  return static_cast<PPUv1&>(component).readRegister(offset);
-                                },
-                                {}};
-      if (row.isWritable) {
-        access.write = [offset](WroughtComponent& component, uint64_t value) {
-          static_cast<PPUv1&>(component).writeRegister(offset, static_cast<uint32_t>(value));
-        };
-      }
-      type.registers.emplace_back(offset, row.name, std::move(access), "");
+      auto read = [offset](PPUv1& ppu) { return ppu.readRegister(offset); };
+      auto write = [offset](PPUv1& ppu, uint32_t value) { ppu.writeRegister(offset, value); };
+      type.registers.emplace_back(offset, row.name,
+                                  row.isWritable ? kt::readsWrites(read, write) : kt::reads(read));
     }
     return type;
   }();
@@ -287,10 +281,6 @@ void PPUv1::onReset(int) {
   at(PWPR) |= default_pwr_dyn_en * kPowerDynamic | default_op_dyn_en * kOperatingDynamic;
   powerdown.drive(!default_power_state_on);
   if (default_power_state_on) evaluatePolicy();
-}
-
-void PPUv1::resetInput(Signal::State state) {
-  if (state == Signal::State::Set) onReset(0);
 }
 
 // ---- The policy

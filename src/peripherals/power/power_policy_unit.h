@@ -38,7 +38,6 @@ class PPUv1 final : public kt::WroughtComponent {
 
   void onBuilt() override;
   void onReset(int level) override;
-  void resetInput(kt::Signal::State state);
 
   // Registers
   uint32_t& at(Offset offset) { return words_[offset / 4]; }

@@ -6,6 +6,7 @@
 
 using kt::constant;
 using kt::reads;
+using kt::readsWrites;
 using kt::writes;
 
 kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, uint32_t part) {
@@ -15,19 +16,20 @@ kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, u
                                        kt::ownPort<kt::Value_64>("idau_invalidate_region")});
   type.children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}},
                    {"gating_disabled_thread_event", kt::SchedulerThreadEvent::type()}};
-  type.wires = {{"config_tqbus_s", "busslave.tqbus_s"},
-                {"busslave.device", &Mpc::registers_},
-                {&Mpc::gatingDisabled_, "gating_disabled_thread_event.control"},
-                {"idau_invalidate_region", &Mpc::invalidateRegion}};
+  const tq::RegisterRules rules{.mustBeAligned = false, .mustBePrivileged = true, .writesMustBeSecure = true};
+  type.wires.insert(type.wires.end(), {{"config_tqbus_s", "busslave.tqbus_s"},
+                                       {"busslave.device", tq::registers(rules)},
+                                       {&Mpc::gatingDisabled_, "gating_disabled_thread_event.control"},
+                                       {"idau_invalidate_region", &Mpc::invalidateRegion}});
   const kt::Register registers[] = {
-      {0x000, "CTRL", {reads(&Mpc::control_).read, writes(&Mpc::writeControl).write}, "CTRL"},
+      {0x000, "CTRL", readsWrites(&Mpc::control_, &Mpc::writeControl), "CTRL"},
       {0x010, "BLK_MAX", reads(&Mpc::BLK_MAX), "BLK_MAX"},
       {0x014, "BLK_CFG", reads(&Mpc::blockConfig_), "BLK_CFG"},
-      {0x018, "BLK_IDX", {reads(&Mpc::index_).read, writes(&Mpc::writeIndex).write}, "BLK_IDX"},
-      {0x01C, "BLK_LUT", kt::readsWrites(&Mpc::readTable, &Mpc::writeTable), "BLK_LUT[n]"},
+      {0x018, "BLK_IDX", readsWrites(&Mpc::index_, &Mpc::writeIndex), "BLK_IDX"},
+      {0x01C, "BLK_LUT", readsWrites(&Mpc::readTable, &Mpc::writeTable), "BLK_LUT[n]"},
       {0x020, "INT_STAT", reads(&Mpc::interruptStatus), "INT_STAT"},
       {0x024, "INT_CLEAR", writes(&Mpc::clearInterrupt), "INT_CLEAR"},
-      {0x028, "INT_EN", {reads(&Mpc::interruptEnable_).read, writes(&Mpc::enableInterrupt).write}, "INT_EN"},
+      {0x028, "INT_EN", readsWrites(&Mpc::interruptEnable_, &Mpc::enableInterrupt), "INT_EN"},
       {0x02C, "INT_INFO1_virtual", reads(&Mpc::capturedAddress), "INT_INFO1"},
       {0x030, "INT_INFO2_virtual", reads(&Mpc::interruptInfo), "INT_INFO2"},
       {0x034, "INT_SET", writes(&Mpc::raiseInterrupt), "INT_SET"},
@@ -169,22 +171,20 @@ const kt::ComponentType& KESTR3_MemoryProtectionController::type() {
             {"GATE_PRESENT", &Mpc::GATE_PRESENT, true, "Memory gating logic present/not"},
             {"IRQ_ENABLE_RD", &Mpc::IRQ_ENABLE_RD, true, "Interrupt enable read"},
             {"IRQ_ENABLE_WR", &Mpc::IRQ_ENABLE_WR, true, "Interrupt enable write"}},
-       .ports = {{"cfg_sec_resp", &Mpc::cfg_sec_resp}, {"cfg_init_value", &Mpc::cfg_init_value}},
+       .ports = {kt::ownPort<kt::ValueState>("cfg_sec_resp"), kt::ownPort<kt::ValueState>("cfg_init_value")},
+       .wires = {{"cfg_sec_resp", &Mpc::setSecurityResponse},
+                 {"cfg_sec_resp", &Mpc::securityResponse},
+                 {"cfg_init_value", [](Mpc& mpc, uint32_t value) { mpc.initValue_ = value; }},
+                 {"cfg_init_value", [](Mpc& mpc) { return mpc.initValue_; }}},
        .registers = {{0xFEC, "PIDR3", constant(0x00), "Peripheral ID 3"}},
        .make = kt::make<Mpc>},
       0x65);
   return type;
 }
 
-KESTR3_MemoryProtectionController::KESTR3_MemoryProtectionController(const kt::Creation& creation)
-    : MemoryProtectionController(creation) {
-  cfg_sec_resp.setValue.addBinding([this](uint32_t value) {
-    securityResponse_ = value;
-    forgetRoutes();
-  });
-  cfg_sec_resp.getValue.addBinding([this] { return securityResponse_; });
-  cfg_init_value.setValue.addBinding([this](uint32_t value) { initValue_ = value; });
-  cfg_init_value.getValue.addBinding([this] { return initValue_; });
+void KESTR3_MemoryProtectionController::setSecurityResponse(uint32_t value) {
+  securityResponse_ = value;
+  forgetRoutes();
 }
 
 uint32_t KESTR3_MemoryProtectionController::writableControlBits() const {

@@ -74,8 +74,6 @@ class MemoryProtectionController : public tq::Gate, private MemGating {
   kt::StateSignal mpc_irq;
   kt::SchedulerThreadEventControl gatingDisabled_;
   uint32_t index_ = 0;
-  tq::RegisterBank registers_{*this,
-                              {.mustBeAligned = false, .mustBePrivileged = true, .writesMustBeSecure = true}};
 };
 
 class KESTR_MemoryProtectionController final : public MemoryProtectionController {
@@ -105,7 +103,8 @@ class KESTR_MemoryProtectionController final : public MemoryProtectionController
 class KESTR3_MemoryProtectionController final : public MemoryProtectionController {
  public:
   static const kt::ComponentType& type();
-  explicit KESTR3_MemoryProtectionController(const kt::Creation& creation);
+  explicit KESTR3_MemoryProtectionController(const kt::Creation& creation)
+      : MemoryProtectionController(creation) {}
 
  private:
   static constexpr uint32_t kGateResponse = 1u << 16;
@@ -119,8 +118,9 @@ class KESTR3_MemoryProtectionController final : public MemoryProtectionControlle
   void capture(const Access& refused) override;
   uint32_t interruptInfo() const override;
 
-  kt::ValueState cfg_sec_resp;
-  kt::ValueState cfg_init_value;
+  void setSecurityResponse(uint32_t value);
+  uint32_t securityResponse() const { return securityResponse_; }
+
   uint32_t securityResponse_ = 0;
   uint32_t initValue_ = 0;  // kept for those who ask
   bool GATE_PRESENT = true;

@@ -7,9 +7,9 @@
 
 using kt::constant;
 using kt::reads;
+using kt::readsWrites;
 using kt::RegisterAccess;
 using kt::writes;
-using kt::WroughtComponent;
 
 namespace {
 
@@ -26,8 +26,6 @@ constexpr tq::RegisterRules kBoardRules{.writesAtWordsOnly = true, .mustBePrivil
 constexpr tq::RegisterRules kSubsystemRules{
     .writeSizes = 4, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
 
-KALU2_SecureCtrl& self(WroughtComponent& component) { return static_cast<KALU2_SecureCtrl&>(component); }
-
 void addIdentification(std::vector<kt::Register>& rows, uint32_t bank, const std::string& peripheral,
                        const std::string& component, std::array<uint32_t, 4> part) {
   rows.push_back({bank + 0xFD0, peripheral + "4", constant(0x04), "Peripheral ID 4"});
@@ -42,32 +40,22 @@ void addIdentification(std::vector<kt::Register>& rows, uint32_t bank, const std
   }
 }
 
-/// Some elements of an array of ports under a name of their own.
-template <class Port>
-kt::PortRow publishes(std::string name, uint32_t count, Port port) {
-  return {std::move(name), [=](WroughtComponent& component, const std::string& name) {
-            if (count == 1) return component.publishPeerPort(name, port(self(component), 0));
-            for (uint32_t i = 0; i < count; ++i) component.publishPeerPort(name, i, port(self(component), i));
-          }};
-}
-
 }  // namespace
 
 const kt::ComponentType& KALU2_SecureCtrl::type() {
   using Ctrl = KALU2_SecureCtrl;
   static const kt::ComponentType type = [] {
-    auto nonSecureOut = [](uint32_t first) {
-      return
-          [first](Ctrl& ctrl, uint32_t i) -> kt::Port& { return ctrl.controllers_[first + i].nonSecureOut; };
+    auto controller = [](kt::ValueState PeripheralControl::*port, uint32_t first) {
+      return [=](Ctrl& ctrl) -> kt::Port& { return ctrl.controllers_[first].*port; };
     };
-    auto privilegesOut = [](uint32_t first) {
-      return
-          [first](Ctrl& ctrl, uint32_t i) -> kt::Port& { return ctrl.controllers_[first + i].privilegesOut; };
+    auto controllers = [](kt::ValueState PeripheralControl::*port, uint32_t first) {
+      return [=](Ctrl& ctrl, uint32_t i) -> kt::Port& { return ctrl.controllers_[first + i].*port; };
     };
     auto dmaSecure = [](uint32_t channel) {
-      return [channel](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.dmaSecure_[channel]; };
+      return [=](Ctrl& ctrl) -> kt::Port& { return ctrl.dmaSecure_[channel]; };
     };
-    const kt::Range mask{0, 0xFFFF};
+    const auto nonSecure = &PeripheralControl::nonSecureOut, privileges = &PeripheralControl::privilegesOut;
+    const kt::Limits mask{0, 0xFFFF};
     const std::string qrm = "Disables support for individual bits on the QRMNSPPCEXP";
     const std::string qlt = "Disables support for individual bits on the QLTNSPPCEXP";
 
@@ -106,19 +94,19 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
                   {"spniden_out", &Ctrl::spniden_out},
                   {"nsdefslv_out", &Ctrl::nsdefslv_out},
                   {"cpuwait_out", &Ctrl::cpuwait_out},
-                  publishes("dma0_secure", 1, dmaSecure(0)),
-                  publishes("dma1_secure", 1, dmaSecure(1)),
-                  publishes("dma2_secure", 1, dmaSecure(2)),
-                  publishes("dma3_secure", 1, dmaSecure(3)),
+                  {"dma0_secure", dmaSecure(0)},
+                  {"dma1_secure", dmaSecure(1)},
+                  {"dma2_secure", dmaSecure(2)},
+                  {"dma3_secure", dmaSecure(3)},
                   {"SecureErrorIRQ", &Ctrl::SecureErrorIRQ},
-                  publishes("qltnsppcexp", 4, nonSecureOut(0)),
-                  publishes("qrmnsppc0", 1, nonSecureOut(4)),
-                  publishes("qrmnsppc1", 1, nonSecureOut(5)),
-                  publishes("qrmnsppcexp", 4, nonSecureOut(8)),
-                  publishes("qltpppcexp", 4, privilegesOut(0)),
-                  publishes("qrmpppc0", 1, privilegesOut(4)),
-                  publishes("qrmpppc1", 1, privilegesOut(5)),
-                  publishes("qrmpppcexp", 4, privilegesOut(8)),
+                  {"qltnsppcexp", 4, controllers(nonSecure, 0)},
+                  {"qrmnsppc0", controller(nonSecure, 4)},
+                  {"qrmnsppc1", controller(nonSecure, 5)},
+                  {"qrmnsppcexp", 4, controllers(nonSecure, 8)},
+                  {"qltpppcexp", 4, controllers(privileges, 0)},
+                  {"qrmpppc0", controller(privileges, 4)},
+                  {"qrmpppc1", controller(privileges, 5)},
+                  {"qrmpppcexp", 4, controllers(privileges, 8)},
                   {"security_resp", &Ctrl::security_resp},
                   kt::ownPort<tq::Bus>("tqbus_secure_kalu2"),
                   kt::ownPort<tq::Bus>("tqbus_secure_kestr"),
@@ -129,10 +117,10 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
                   kt::ownPort<kt::StateSignal>("ppc_in", 32),
                   kt::ownPort<kt::StateSignal>("msc_in", 32),
                   kt::ownPort<kt::StateSignal>("brg_in", 32),
-                  publishes("mpc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.mpc_.out; }),
-                  publishes("ppc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.ppc_.out; }),
-                  publishes("msc_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.msc_.out; }),
-                  publishes("brg_out", 1, [](Ctrl& ctrl, uint32_t) -> kt::Port& { return ctrl.bridge_.out; }),
+                  {"mpc_out", [](Ctrl& ctrl) -> kt::Port& { return ctrl.mpc_.out; }},
+                  {"ppc_out", [](Ctrl& ctrl) -> kt::Port& { return ctrl.ppc_.out; }},
+                  {"msc_out", [](Ctrl& ctrl) -> kt::Port& { return ctrl.msc_.out; }},
+                  {"brg_out", [](Ctrl& ctrl) -> kt::Port& { return ctrl.bridge_.out; }},
                   {"filter_platform_type", &Ctrl::filter_platform_type}},
         .children = {{"busslave_s_kalu2", tq::BusSlave::type(), {{"size", 0x6000}}},
                      {"busslave_ns_kalu2", tq::BusSlave::type(), {{"size", 0x6000}}},
@@ -170,16 +158,11 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
 
 KALU2_SecureCtrl::Registers KALU2_SecureCtrl::boardRegisters() {
   using Ctrl = KALU2_SecureCtrl;
-  Registers rows{
-      {0x000,
-       "CTRL",
-       {reads(&Ctrl::CTRL).read, writes(&Ctrl::writeControl).write},
-       "Debug Authentication and Default Slave Control"},
-      {0x00C, "CPUWAIT", {reads(&Ctrl::CPUWAIT).read, writes(&Ctrl::writeCpuWait).write}, "Cpu Wait Control"},
-      {0x008,
-       "SecErrState",
-       {reads(&Ctrl::SecErrState).read, writes(&Ctrl::clearErrors).write},
-       "Secure Error (SecureErrorIRQ) status"}};
+  Registers rows{{0x000, "CTRL", readsWrites(&Ctrl::CTRL, &Ctrl::writeControl),
+                  "Debug Authentication and Default Slave Control"},
+                 {0x00C, "CPUWAIT", readsWrites(&Ctrl::CPUWAIT, &Ctrl::writeCpuWait), "Cpu Wait Control"},
+                 {0x008, "SecErrState", readsWrites(&Ctrl::SecErrState, &Ctrl::clearErrors),
+                  "Secure Error (SecureErrorIRQ) status"}};
   // Of each set of four only the first exists here.
   auto addSet = [&](uint32_t offset, const std::string& name, RegisterAccess access) {
     for (uint32_t i = 0; i < 4; ++i) {
@@ -187,23 +170,19 @@ KALU2_SecureCtrl::Registers KALU2_SecureCtrl::boardRegisters() {
       rows.push_back({offset + 4 * i, full, i == 0 ? access : constant(0), full});
     }
   };
-  addSet(0x020, "QLTSELCTRL", {reads(&Ctrl::QLTSELCTRL0).read, writes(&Ctrl::writeSelection).write});
+  addSet(0x020, "QLTSELCTRL", readsWrites(&Ctrl::QLTSELCTRL0, &Ctrl::writeSelection));
   addSet(0x030, "QRMSELCTRL",
-         {reads(&Ctrl::QRMSELCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMSELCTRL0, 0x811F0177>).write});
+         readsWrites(&Ctrl::QRMSELCTRL0, &Ctrl::writeMasked<&Ctrl::QRMSELCTRL0, 0x811F0177>));
   addSet(0x040, "QLTSAPCTRL",
-         {reads(&Ctrl::QLTSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QLTSAPCTRL0, 0x0001830F>).write});
+         readsWrites(&Ctrl::QLTSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QLTSAPCTRL0, 0x0001830F>));
   addSet(0x050, "QRMSAPCTRL",
-         {reads(&Ctrl::QRMSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMSAPCTRL0, 0x811F0177>).write});
-  rows.push_back(
-      {kBoardNonSecure + 0x030,
-       "QLTNSAPCTRL0",
-       {reads(&Ctrl::QLTNSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QLTNSAPCTRL0, 0x0001830F>).write},
-       "QLTNSAPCTRL0"});
-  rows.push_back(
-      {kBoardNonSecure + 0x040,
-       "QRMNSAPCTRL0",
-       {reads(&Ctrl::QRMNSAPCTRL0).read, writes(&Ctrl::writeMasked<&Ctrl::QRMNSAPCTRL0, 0x0001830F>).write},
-       "QRMNSAPCTRL0"});
+         readsWrites(&Ctrl::QRMSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QRMSAPCTRL0, 0x811F0177>));
+  rows.push_back({kBoardNonSecure + 0x030, "QLTNSAPCTRL0",
+                  readsWrites(&Ctrl::QLTNSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QLTNSAPCTRL0, 0x0001830F>),
+                  "QLTNSAPCTRL0"});
+  rows.push_back({kBoardNonSecure + 0x040, "QRMNSAPCTRL0",
+                  readsWrites(&Ctrl::QRMNSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QRMNSAPCTRL0, 0x0001830F>),
+                  "QRMNSAPCTRL0"});
   addMemoryRegisters(rows, 0x1000, "FLASH", "Flash", &Ctrl::codeMemory_);
   addMemoryRegisters(rows, 0x3000, "SRAM", "SRAM", &Ctrl::sram_);
   return rows;
@@ -213,12 +192,8 @@ void KALU2_SecureCtrl::addMemoryRegisters(Registers& rows, uint32_t offset, cons
                                           const std::string& title, BoardMemory KALU2_SecureCtrl::*memory) {
   auto add = [&](uint32_t at, const char* suffix, auto read, auto write, const char* text) {
     rows.push_back({offset + at, name + suffix,
-                    RegisterAccess{[=](WroughtComponent& component) -> uint64_t {
-                                     return read(self(component).*memory);
-                                   },
-                                   [=](WroughtComponent& component, uint64_t value) {
-                                     write(self(component).*memory, static_cast<uint32_t>(value));
-                                   }},
+                    readsWrites([=](KALU2_SecureCtrl& ctrl) { return read(ctrl.*memory); },
+                                [=](KALU2_SecureCtrl& ctrl, uint32_t value) { write(ctrl.*memory, value); }),
                     title + text});
   };
   auto ignored = [](BoardMemory&, uint32_t) {};
@@ -259,13 +234,9 @@ void KALU2_SecureCtrl::addMemoryRegisters(Registers& rows, uint32_t offset, cons
 KALU2_SecureCtrl::Registers KALU2_SecureCtrl::subsystemRegisters() {
   using Ctrl = KALU2_SecureCtrl;
   Registers rows{
-      {kSubsystemSecure + 0x10,
-       "SECRESPCFG",
-       {reads(&Ctrl::SECRESPCFG).read, writes(&Ctrl::writeResponse).write},
+      {kSubsystemSecure + 0x10, "SECRESPCFG", readsWrites(&Ctrl::SECRESPCFG, &Ctrl::writeResponse),
        "Security Violation Response Configuration Register"},
-      {kSubsystemSecure + 0x14,
-       "NSCCFG",
-       {reads(&Ctrl::NSCCFG).read, writes(&Ctrl::writeCallable).write},
+      {kSubsystemSecure + 0x14, "NSCCFG", readsWrites(&Ctrl::NSCCFG, &Ctrl::writeCallable),
        "Non Secure Callable Configuration for IDAU"},
       {kSubsystemSecure + 0x1C, "SECMPCINTSTATUS", reads(&Ctrl::mpcStatus), "Secure MPC Interrupt Status"}};
   addInterruptRegisters<&Ctrl::ppc_>(rows, 0x20, "SECPPCINT", "Secure PPC");
@@ -275,9 +246,7 @@ KALU2_SecureCtrl::Registers KALU2_SecureCtrl::subsystemRegisters() {
                         &PeripheralControl::nonSecure);
   addPrivilegeRegisters(rows, kSubsystemSecure + 0x90, "SPPPC", "Secure Unprivileged Access",
                         &PeripheralControl::securePrivileges);
-  rows.push_back({kSubsystemSecure + 0xD0,
-                  "NSMSCEXP",
-                  {reads(&Ctrl::NSMSCEXP).read, writes(&Ctrl::writeDmaSecurity).write},
+  rows.push_back({kSubsystemSecure + 0xD0, "NSMSCEXP", readsWrites(&Ctrl::NSMSCEXP, &Ctrl::writeDmaSecurity),
                   "Expansion MSC Non-Secure Configuration"});
   addIdentification(rows, kSubsystemSecure, "PID", "CID", {0x52, 0xB8, 0x2B, 0x00});
   addPrivilegeRegisters(rows, kSubsystemNonSecure + 0x90, "NSPPPC", "Non-Secure Unprivileged Access",
@@ -289,28 +258,23 @@ KALU2_SecureCtrl::Registers KALU2_SecureCtrl::subsystemRegisters() {
 template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
 void KALU2_SecureCtrl::addInterruptRegisters(Registers& rows, uint32_t offset, const std::string& name,
                                              const std::string& title) {
-  auto read = [](uint32_t InterruptGroup::*word) -> RegisterAccess::Read {
-    return [word](WroughtComponent& component) -> uint64_t { return self(component).*group.*word; };
-  };
+  using Ctrl = KALU2_SecureCtrl;
   offset += kSubsystemSecure;
-  rows.push_back({offset, name + "STAT", {read(&InterruptGroup::latched), {}}, title + " Interrupt Status"});
-  rows.push_back({offset + 4,
-                  name + "CLR",
-                  {{},
-                   [](WroughtComponent& component, uint64_t value) {
-                     InterruptGroup& interrupts = self(component).*group;
-                     interrupts.latched &= ~(value & interrupts.mask);
-                     driveCombined(interrupts);
-                   }},
+  rows.push_back({offset, name + "STAT", reads([](Ctrl& ctrl) { return (ctrl.*group).latched; }),
+                  title + " Interrupt Status"});
+  rows.push_back({offset + 4, name + "CLR", writes([](Ctrl& ctrl, uint32_t value) {
+                    InterruptGroup& interrupts = ctrl.*group;
+                    interrupts.latched &= ~(value & interrupts.mask);
+                    driveCombined(interrupts);
+                  }),
                   title + " Interrupt Clear"});
-  rows.push_back({offset + 8,
-                  name + "EN",
-                  {read(&InterruptGroup::enabled),
-                   [](WroughtComponent& component, uint64_t value) {
-                     InterruptGroup& interrupts = self(component).*group;
-                     interrupts.enabled = value & interrupts.mask;
-                     driveCombined(interrupts);
-                   }},
+  rows.push_back({offset + 8, name + "EN",
+                  readsWrites([](Ctrl& ctrl) { return (ctrl.*group).enabled; },
+                              [](Ctrl& ctrl, uint32_t value) {
+                                InterruptGroup& interrupts = ctrl.*group;
+                                interrupts.enabled = value & interrupts.mask;
+                                driveCombined(interrupts);
+                              }),
                   title + " Interrupt Enable"});
 }
 
@@ -323,11 +287,9 @@ void KALU2_SecureCtrl::addPrivilegeRegisters(Registers& rows, uint32_t offset, c
     const std::string bus = i < 4 ? "QLT" : "QRM";
     const std::string number = std::to_string(i % 4);
     const bool isExpansion = i < 4 || i > 7;
-    RegisterAccess access{
-        [=](WroughtComponent& component) -> uint64_t { return self(component).controllers_[i].*word; },
-        [=](WroughtComponent& component, uint64_t value) {
-          self(component).writeController(i, word, static_cast<uint32_t>(value));
-        }};
+    RegisterAccess access =
+        readsWrites([=](KALU2_SecureCtrl& ctrl) { return ctrl.controllers_[i].*word; },
+                    [=](KALU2_SecureCtrl& ctrl, uint32_t value) { ctrl.writeController(i, word, value); });
     rows.push_back({offset + 0x10 + 4 * i, bus + name + (isExpansion ? "EXP" : "") + number,
                     std::move(access),
                     isExpansion ? "Expansion " + number + " " + title + " " + bus + text

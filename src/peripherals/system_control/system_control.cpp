@@ -55,75 +55,58 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
         .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}},
                      {"busmaster", tq::BusMaster::type()}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", &Self::device},
+                  {"busslave.device", tq::registers({.writeSizes = 4})},
                   {"busmaster.tqbus_m", "pdcm_tqbus_m"},
                   {&Self::busmaster_control, "busmaster.control"}},
-        .registers = {{0x000, "SECDBGSTAT", reads(&Self::secureDebug_), ""},
-                      {0x004, "SECDBGSET", writes(&Self::setSecureDebug), ""},
-                      {0x008, "SECDBGCLR", writes(&Self::clearSecureDebug), ""},
-                      {0x100, "RESET_SYNDROME", readsWrites(&Self::syndrome_, &Self::writeSyndrome), ""},
-                      {0x104, "RESET_MASK", readsWrites(&Self::mask_, &Self::writeMask), ""},
-                      {0x108, "SWRESET", writes(&Self::requestSoftwareReset), ""},
-                      {0x10C, "GRETREG", readsWrites(&Self::retained_, &Self::writeRetained), ""}},
+        .registers = {{0x000, "SECDBGSTAT", reads(&Self::secureDebug_)},
+                      {0x004, "SECDBGSET", writes(&Self::setSecureDebug)},
+                      {0x008, "SECDBGCLR", writes(&Self::clearSecureDebug)},
+                      {0x100, "RESET_SYNDROME", readsWrites(&Self::syndrome_, &Self::writeSyndrome)},
+                      {0x104, "RESET_MASK", readsWrites(&Self::mask_, &Self::writeMask)},
+                      {0x108, "SWRESET", writes(&Self::requestSoftwareReset)},
+                      {0x10C, "GRETREG", readsWrites(&Self::retained_, &Self::writeRetained)}},
         .unlistedRegisters = identification(0x54),
         .make = kt::make<Self>};
     for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
       const std::string signal = kAuthentication[i];
-      type.ports.emplace_back(signal + "_out", [i](kt::WroughtComponent& component, const std::string& name) {
-        component.publishPeerPort(name, static_cast<Self&>(component).authentication[i]);
-      });
+      type.ports.emplace_back(signal + "_out", [i](Self& self) -> Signal& { return self.authentication[i]; });
       type.ports.push_back(kt::ownPort<Signal>(signal + "_in"));
+      type.wires.push_back({signal + "_in", [i](Self& self, Signal::State state) {
+                              self.authenticationInputs_ =
+                                  withBit(self.authenticationInputs_, 1u << i, state == Signal::State::Set);
+                              self.updateDebugAuthenticationOutputs();
+                            }});
     }
-    for (const auto& [request, port] : kResetRequests) type.ports.push_back(kt::ownPort<Signal>(port));
+    for (const auto& [request, port] : kResetRequests) {
+      type.ports.push_back(kt::ownPort<Signal>(port));
+      type.wires.push_back({port, [bit = 1u << request](Self& self, Signal::State state) {
+                              self.setRequest(bit, state == Signal::State::Set);
+                            }});
+    }
     for (uint32_t cpu = 0; cpu < kCpus; ++cpu) {
-      type.registers.push_back({0x110 + 4 * cpu,
-                                "INITSVRTOR" + std::to_string(cpu),
-                                {[cpu](kt::WroughtComponent& component) -> uint64_t {
-                                   auto& self = static_cast<Self&>(component);
-                                   return self.hasCpu(cpu) ? self.vectorTables_[cpu] : 0;
-                                 },
-                                 [cpu](kt::WroughtComponent& component, uint64_t value) {
-                                   static_cast<Self&>(component).setVectorTable(cpu,
-                                                                                static_cast<uint32_t>(value));
-                                 }},
-                                ""});
+      type.registers.push_back(
+          {0x110 + 4 * cpu, "INITSVRTOR" + std::to_string(cpu),
+           kt::readsWrites([cpu](Self& self) { return self.hasCpu(cpu) ? self.vectorTables_[cpu] : 0; },
+                           [cpu](Self& self, uint32_t value) { self.setVectorTable(cpu, value); })});
     }
-    type.registers.push_back({0x120, "CPUWAIT", readsWrites(&Self::cpuWait_, &Self::writeCpuWait), ""});
-    type.registers.push_back({0x1FC, "PWRCTRL", readsWrites(&Self::power_, &Self::writePower), ""});
+    type.registers.push_back({0x120, "CPUWAIT", readsWrites(&Self::cpuWait_, &Self::writeCpuWait)});
+    type.registers.push_back({0x1FC, "PWRCTRL", readsWrites(&Self::power_, &Self::writePower)});
     // The power dependency matrix lives behind these; only its first and its last register can be written.
     for (uint32_t offset = 0x200; offset <= 0x24C; offset += 4) {
-      kt::RegisterAccess access{[offset](kt::WroughtComponent& component) -> uint64_t {
-                                  return static_cast<Self&>(component).readPowerMatrix(offset);
-                                },
-                                {}};
+      kt::RegisterAccess access = kt::reads([offset](Self& self) { return self.readPowerMatrix(offset); });
       if (offset == 0x200 || offset == 0x24C) {
-        access.write = [offset](kt::WroughtComponent& component, uint64_t value) {
-          static_cast<Self&>(component).powerMatrix_->write32(offset, static_cast<uint32_t>(value));
-        };
+        access.write = kt::writes([offset](Self& self, uint32_t value) {
+                         self.powerMatrix_->write32(offset, value);
+                       }).write;
       }
-      type.unlistedRegisters.push_back({offset, "", std::move(access), ""});
+      type.unlistedRegisters.push_back({offset, "", std::move(access)});
     }
     return type;
   }();
   return type;
 }
 
-void KESTR3_SystemControl::onBuilt() {
-  vectorTables_.fill(kVectorTable);
-  for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
-    auto& input = static_cast<Signal&>(*lookupPort(std::string(kAuthentication[i]) + "_in"));
-    input.setValue.addBinding([this, i](Signal::State state) {
-      authenticationInputs_ = withBit(authenticationInputs_, 1u << i, state == Signal::State::Set);
-      updateDebugAuthenticationOutputs();
-    });
-  }
-  for (const auto& [request, port] : kResetRequests) {
-    static_cast<Signal&>(*lookupPort(port))
-        .setValue.addBinding([this, request = request](Signal::State state) {
-          setRequest(1u << request, state == Signal::State::Set);
-        });
-  }
-}
+void KESTR3_SystemControl::onBuilt() { vectorTables_.fill(kVectorTable); }
 
 void KESTR3_SystemControl::onInit() { powerMatrix_.reset(busmaster_control.createTransactionGenerator()); }
 

@@ -46,7 +46,6 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   uint32_t NUMVMBANK;
   bool cpu0wait, cpu1wait, cpu2wait, cpu3wait;
 
-  tq::RegisterBank device{*this, {.writeSizes = 4}};
   tq::TransactionMasterControl busmaster_control;
   std::array<kt::Signal, 4> authentication;  // dbgen, niden, spiden, spniden
   std::array<kt::Value, kCpus> initsvtor;

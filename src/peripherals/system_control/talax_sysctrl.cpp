@@ -5,11 +5,10 @@
 
 template <uint32_t TALAX_SysCtrl::*value, kt::Signal TALAX_SysCtrl::*output>
 kt::RegisterAccess TALAX_SysCtrl::controlRegister() {
-  return {kt::RegisterAccess(value).read, [](kt::WroughtComponent& component, uint64_t written) {
-            auto& self = static_cast<TALAX_SysCtrl&>(component);
-            self.*value = static_cast<uint32_t>(written);
-            (self.*output).drive(self.*value != 0);
-          }};
+  return kt::readsWrites(value, [](TALAX_SysCtrl& self, uint32_t written) {
+    self.*value = written;
+    (self.*output).drive(written != 0);
+  });
 }
 
 const kt::ComponentType& TALAX_SysCtrl::type() {
@@ -30,7 +29,7 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
                 {"wdogreset", &T::recordReset<WatchdogReset>},
                 {"lockup", &T::recordReset<Lockup>},
                 {"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", &T::registers_}},
+                {"busslave.device", tq::registers({.writesAtWordsOnly = true})}},
       .registers =
           {{0x00, "MEM_CTRL", controlRegister<&T::memoryControl_, &T::remap_out>(), "Memory Remap Control"},
            {0x04, "PMU_CTRL", controlRegister<&T::powerControl_, &T::pmue_out>(), "PMU ENable Control"},

@@ -35,7 +35,6 @@ class TALAX_SysCtrl final : public kt::WroughtComponent {
   kt::Signal sysreset;
   kt::Signal wdogreset;
   kt::Signal lockup;
-  tq::RegisterBank registers_{*this, {.writesAtWordsOnly = true}};
 
   uint32_t memoryControl_ = 0;
   uint32_t powerControl_ = 0;

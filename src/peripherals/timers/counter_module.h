@@ -35,6 +35,7 @@ class CounterModule final : public kt::WroughtComponent {
   void restart();
   uint32_t value();
   bool rawInterrupt() const { return rawInterrupt_; }
+  bool maskedInterrupt() const { return rawInterrupt_ && control_ & kInterruptEnable; }
   void clearInterrupt();
 
  private:

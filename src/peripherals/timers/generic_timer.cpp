@@ -15,14 +15,9 @@ constexpr std::pair<uint32_t, uint32_t> kIdentification[] = {
 
 kt::Register row(uint32_t offset, std::function<uint64_t(T&)> read,
                  std::function<void(T&, uint64_t)> write = {}, uint32_t bits = 32) {
-  kt::RegisterAccess access{
-      [read](kt::WroughtComponent& component) { return read(static_cast<T&>(component)); }, {}};
-  if (write) {
-    access.write = [write](kt::WroughtComponent& component, uint64_t value) {
-      write(static_cast<T&>(component), value);
-    };
-  }
-  return {offset, "", std::move(access), "", bits};
+  auto reader = [read](T& timer) { return read(timer); };
+  auto writer = [write](T& timer, uint64_t value) { write(timer, value); };
+  return {offset, "", write ? kt::readsWrites(reader, writer) : kt::reads(reader), "", {.bits = bits}};
 }
 
 }  // namespace
@@ -221,10 +216,6 @@ void T::onReset(int) {
   for (uint32_t frame = 0; frame < kFrames; ++frame) setInterrupt(frame, false);
   frames_.fill({});
   secureFrames();
-}
-
-void T::resetInput(kt::Signal::State state) {
-  if (state == kt::Signal::State::Set) onReset(0);
 }
 
 void T::secureFrames() {

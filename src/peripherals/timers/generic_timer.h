@@ -48,7 +48,6 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   void onBuilt() override;
   void onInit() override;
   void onReset(int level) override;
-  void resetInput(kt::Signal::State state);
 
   static std::vector<kt::Register> registers();
   static void addFrameRegisters(std::vector<kt::Register>& rows, Page page, uint32_t frame);

@@ -32,18 +32,15 @@ std::vector<kt::Register> MemoryMappedGenericWatchdog::registers() {
   std::vector<kt::Register> rows;
   auto add = [&rows](uint32_t offset, auto read, auto write, uint32_t bits = 32) {
     tq::RegisterBank T::*frame = offset < kRefreshFrame ? &T::control_ : &T::refresh_;
-    rows.push_back({offset,
-                    "",
-                    {[frame, read](kt::WroughtComponent& component) -> uint64_t {
-                       auto& self = static_cast<T&>(component);
-                       return self.isHidden(self.*frame) ? 0 : read(self);
-                     },
-                     [frame, write](kt::WroughtComponent& component, uint64_t value) {
-                       auto& self = static_cast<T&>(component);
-                       if (!self.isHidden(self.*frame)) write(self, value);
-                     }},
-                    "",
-                    bits});
+    rows.push_back(
+        {offset,
+         "",
+         kt::readsWrites([frame, read](T& self) { return self.isHidden(self.*frame) ? 0 : read(self); },
+                         [frame, write](T& self, uint64_t value) {
+                           if (!self.isHidden(self.*frame)) write(self, value);
+                         }),
+         "",
+         {.bits = bits}});
   };
   auto ignore = [](T&, uint64_t) {};
   add(
@@ -83,10 +80,6 @@ void MemoryMappedGenericWatchdog::onReset(int) {
   status_ = offset_ = 0;
   compare_ = 0;
   lower();
-}
-
-void MemoryMappedGenericWatchdog::resetInput(kt::Signal::State state) {
-  if (state == kt::Signal::State::Set) onReset(0);
 }
 
 void MemoryMappedGenericWatchdog::writeControl(uint32_t value) {

@@ -19,7 +19,6 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
 
   void onBuilt() override;
   void onReset(int level) override;
-  void resetInput(kt::Signal::State state);
 
   /// A watchdog of the secure world shows and gives nothing to the other one.
   bool isHidden(const tq::RegisterBank& frame) const {

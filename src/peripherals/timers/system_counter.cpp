@@ -75,8 +75,11 @@ const kt::ComponentType& MemoryMappedCounterModule::type() {
                   {"counter_reset", &T::resetInput}},
         .registers = {{0x000, "CNTCR", kt::readsWrites(&T::control_, &T::writeControl),
                        "Counter Control Register"},
-                      {0x008, "CNTCV_LO", kt::readsWrites(&T::readCount, &T::writeCount),
-                       "Count Value register, lower 32 bits", 64},
+                      {0x008,
+                       "CNTCV_LO",
+                       kt::readsWrites(&T::readCount, &T::writeCount),
+                       "Count Value register, lower 32 bits",
+                       {.bits = 64}},
                       {0x00C, "CNTCV_HI", kt::readsWrites(&T::readCountHigh, &T::writeCountHigh),
                        "Count Value register, higher 32 bits"},
                       {0x010, "CNTSCR", kt::readsWrites(&T::scale_, &T::writeScale),
@@ -84,7 +87,7 @@ const kt::ComponentType& MemoryMappedCounterModule::type() {
                       {0x01C, "CNTID", kt::reads(&T::has_counter_scaling), "Counter Identification Register"},
                       {0x020, "CNTFID0", &T::frequency_, "Counter Frequency ID"}},
         .unlistedRegisters = {{0x004, "CNTSR", kt::reads(&T::status_), ""},
-                              {kReadFrame + 0x000, "CNTCV_LO", kt::reads(&T::readCount), "", 64},
+                              {kReadFrame + 0x000, "CNTCV_LO", kt::reads(&T::readCount), "", {.bits = 64}},
                               {kReadFrame + 0x004, "CNTCV_HI", kt::reads(&T::readCountHigh), ""}},
         .make = kt::make<T>};
     const struct {
@@ -109,10 +112,8 @@ const kt::ComponentType& MemoryMappedCounterModule::type() {
 /// Each of the parameters holds four registers, the first one in its highest byte.
 kt::RegisterAccess MemoryMappedCounterModule::identification(uint32_t MemoryMappedCounterModule::*word,
                                                              int byte) {
-  return {[word, byte](kt::WroughtComponent& component) -> uint64_t {
-            return static_cast<MemoryMappedCounterModule&>(component).*word >> (24 - 8 * byte) & 0xFF;
-          },
-          {}};
+  return kt::reads(
+      [=](MemoryMappedCounterModule& counter) { return counter.*word >> (24 - 8 * byte) & 0xFF; });
 }
 
 void MemoryMappedCounterModule::onBuilt() {
@@ -144,10 +145,6 @@ void MemoryMappedCounterModule::onReset(int) {
   status_ = 0;
   stoppedAt_ = atLeast_ = 0;
   if (non_arch_start_at_default) writeControl(Enable | 1 << 8);
-}
-
-void MemoryMappedCounterModule::resetInput(kt::Signal::State state) {
-  if (state == kt::Signal::State::Set) onReset(0);
 }
 
 uint64_t MemoryMappedCounterModule::count() {

@@ -25,7 +25,6 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   void onBuilt() override;
   void serialize(cp::SerializationInterface& state);
   void onReset(int level) override;
-  void resetInput(kt::Signal::State state);
 
   uint64_t count();
   bool isRunning() const { return control_ & Enable; }

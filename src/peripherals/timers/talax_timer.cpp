@@ -15,14 +15,14 @@ const kt::ComponentType& TALAX_Timer::type() {
                    {"busslave", tq::BusSlave::type(), {{"size", 0x1000}}},
                    {"counter", CounterModule::type()}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", &T::registers_},
+                {"busslave.device", tq::registers({.writeSizes = 4})},
                 {"counter.intr_out", "irq_out"},
                 {"clock", "clk_div.clk_in"},
                 {"clk_div.clk_out", "counter.clk_in"}},
-      .registers = {{0x00, "TimerControl", kt::readsWrites(&T::readControl, &T::writeControl), ""},
-                    {0x04, "TimerValue", kt::readsWrites(&T::value, &T::setLoad), ""},
-                    {0x08, "TimerReload", kt::readsWrites(&T::load, &T::setLoad), ""},
-                    {0x0C, "TimerStatusIntClr", kt::readsWrites(&T::status, &T::clearInterrupt), ""}},
+      .registers = {{0x00, "TimerControl", kt::readsWrites(&T::readControl, &T::writeControl)},
+                    {0x04, "TimerValue", kt::readsWrites(&T::value, &T::setLoad)},
+                    {0x08, "TimerReload", kt::readsWrites(&T::load, &T::setLoad)},
+                    {0x0C, "TimerStatusIntClr", kt::readsWrites(&T::status, &T::clearInterrupt)}},
       .unlistedRegisters = identification(0x22),
       .make = kt::make<T>};
   return type;
@@ -61,7 +61,7 @@ const kt::ComponentType& TALAX_DualTimer::type() {
                      {"counter0", CounterModule::type()},
                      {"counter1", CounterModule::type()}},
         .wires = {{"tqbus", "busslave.tqbus_s"},
-                  {"busslave.device", &T::registers_},
+                  {"busslave.device", tq::registers({.writeSizes = 4})},
                   {"counter{0..1}.intr_out", "irq_out{0..1}"},
                   {"clock", "clk_div{0..1}.clk_in"},
                   {"clk_div{0..1}.clk_out", "counter{0..1}.clk_in"},
@@ -70,37 +70,21 @@ const kt::ComponentType& TALAX_DualTimer::type() {
         .make = kt::make<T>};
     for (uint32_t i = 0; i < 2; ++i) {
       auto add = [&](uint32_t offset, const char* name, auto read, auto write) {
-        type.registers.push_back({0x20 * i + offset,
-                                  "Timer" + std::to_string(i + 1) + name,
-                                  {[i, read](kt::WroughtComponent& timer) -> uint64_t {
-                                     return read(*static_cast<T&>(timer).counters_[i]);
-                                   },
-                                   [i, write](kt::WroughtComponent& timer, uint64_t value) {
-                                     write(*static_cast<T&>(timer).counters_[i],
-                                           static_cast<uint32_t>(value));
-                                   }},
-                                  ""});
+        type.registers.push_back(
+            {0x20 * i + offset, "Timer" + std::to_string(i + 1) + name,
+             kt::readsWrites([=](T& t) { return std::invoke(read, *t.counters_[i]); },
+                             [=](T& t, uint32_t value) { std::invoke(write, *t.counters_[i], value); })});
       };
       using Counter = CounterModule;
       auto ignore = [](Counter&, uint32_t) {};
-      add(
-          0x00, "Load", [](Counter& c) { return c.load(); },
-          [](Counter& c, uint32_t value) { c.setLoad(value); });
-      add(
-          0x04, "Value", [](Counter& c) { return c.value(); }, ignore);
-      add(
-          0x08, "Control", [](Counter& c) { return c.control(); },
-          [](Counter& c, uint32_t value) { c.writeControl(value); });
+      add(0x00, "Load", &Counter::load, &Counter::setLoad);
+      add(0x04, "Value", &Counter::value, ignore);
+      add(0x08, "Control", &Counter::control, &Counter::writeControl);
       add(
           0x0C, "IntClr", [](Counter&) { return 0xFF; }, [](Counter& c, uint32_t) { c.clearInterrupt(); });
-      add(
-          0x10, "RIS", [](Counter& c) { return c.rawInterrupt(); }, ignore);
-      add(
-          0x14, "MIS", [](Counter& c) { return c.rawInterrupt() && c.control() & Counter::kInterruptEnable; },
-          ignore);
-      add(
-          0x18, "BGLoad", [](Counter& c) { return c.load(); },
-          [](Counter& c, uint32_t value) { c.setBackgroundLoad(value); });
+      add(0x10, "RIS", &Counter::rawInterrupt, ignore);
+      add(0x14, "MIS", &Counter::maskedInterrupt, ignore);
+      add(0x18, "BGLoad", &Counter::load, &Counter::setBackgroundLoad);
     }
     return type;
   }();

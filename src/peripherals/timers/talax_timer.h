@@ -21,7 +21,6 @@ class TALAX_Timer final : public kt::WroughtComponent {
   uint32_t status() const { return counter_->rawInterrupt(); }
   void clearInterrupt(uint32_t value);
 
-  tq::RegisterBank registers_{*this, {.writeSizes = 4}};
   CounterModule* counter_ = nullptr;
 };
 
@@ -33,6 +32,5 @@ class TALAX_DualTimer final : public kt::WroughtComponent {
  private:
   void onBuilt() override;
 
-  tq::RegisterBank registers_{*this, {.writeSizes = 4}};
   CounterModule* counters_[2] = {};
 };

@@ -1,0 +1,113 @@
+// A component's parameters: what users set before the start, and some of them during a run.
+//
+//   .parameters = {{"fifo_size", &Uart::fifoSize, 16, {1, 64}, "Characters that the receiver can hold"}}
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "components/member.h"
+
+namespace eslapi {
+struct KUMOParameterInfo_t;
+}
+
+namespace kt {
+
+class WroughtComponent;
+
+/// A number whose text is hexadecimal in listings, with at least so many digits.
+struct Hex {
+  int64_t number;
+  int digits = 1;
+};
+
+/// The value of a parameter, as a number and as the text that listings show.
+struct ParameterValue {
+  int64_t number = 0;
+  std::string text;
+
+  ParameterValue() = default;
+  template <std::integral T>
+  ParameterValue(T value) : number(static_cast<int64_t>(value)), text(std::to_string(value)) {
+    if constexpr (std::is_same_v<T, bool>) text = value ? "true" : "false";
+  }
+  ParameterValue(Hex value);
+  ParameterValue(const char* value) : text(value) {}
+  ParameterValue(std::string value) : text(std::move(value)) {}
+};
+
+/// Both ends belong to it.
+struct Limits {
+  int64_t min = std::numeric_limits<int64_t>::min();
+  int64_t max = std::numeric_limits<int64_t>::max();
+};
+
+enum class Change { AtStart, AtRunTime };
+
+/// A parameter as users see it. The id belongs to the name, whatever component has it.
+struct ParameterInfo {
+  enum class Kind : uint32_t { Text = 1, Bool = 2, Integer = 3 };
+
+  std::string name;
+  Kind kind = Kind::Integer;
+  ParameterValue defaultValue;
+  Limits limits;  // of integers; others have the full range
+  std::string description;
+  Change change = Change::AtStart;
+
+  uint32_t id() const;
+  /// As debuggers and listings get it.
+  eslapi::KUMOParameterInfo_t record() const;
+  /// The value that a text stands for, within the range.
+  ParameterValue parse(const std::string& text) const;
+  ParameterValue clamp(ParameterValue value) const;
+};
+
+/// The id of a parameter name; 0xFFFFFFFF for the empty name.
+uint32_t parameterId(const std::string& name);
+
+/// A row {name, member, default, [limits,] description [, Change::AtRunTime]} for members of `Owner` or a
+/// class derived from it.
+template <class Owner>
+struct ParameterOf : ParameterInfo {
+  template <Variable V>
+  ParameterOf(std::string name, V variable, ParameterValue defaultValue, Limits limits,
+              std::string description, Change change = Change::AtStart)
+      : ParameterInfo{std::move(name), kindOf<ValueOf<V>>(),   std::move(defaultValue),
+                      limits,          std::move(description), change} {
+    get = [variable](Owner& owner) -> ParameterValue { return memberOf(owner, variable); };
+    set = [variable](Owner& owner, const ParameterValue& value) {
+      auto& field = memberOf(owner, variable);
+      if constexpr (std::is_same_v<ValueOf<V>, std::string>) {
+        field = value.text;
+      } else {
+        field = static_cast<ValueOf<V>>(value.number);
+      }
+    };
+  }
+  template <Variable V>
+  ParameterOf(std::string name, V variable, ParameterValue defaultValue, std::string description,
+              Change change = Change::AtStart)
+      : ParameterOf(std::move(name), variable, std::move(defaultValue), Limits{}, std::move(description),
+                    change) {}
+
+  std::function<ParameterValue(Owner&)> get;
+  std::function<void(Owner&, const ParameterValue&)> set;
+
+ private:
+  template <class T>
+  static constexpr Kind kindOf() {
+    if constexpr (std::is_same_v<T, std::string>) return Kind::Text;
+    if constexpr (std::is_same_v<T, bool>) return Kind::Bool;
+    return Kind::Integer;
+  }
+};
+using Parameter = ParameterOf<WroughtComponent>;
+
+}  // namespace kt

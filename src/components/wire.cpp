@@ -1,0 +1,107 @@
+#include "components/wire.h"
+
+#include <stdexcept>
+#include <tuple>
+
+#include "components/component_type.h"
+
+namespace kt {
+
+namespace {
+
+/// The text of a wire's end: "name[*]" stands for all elements, "name[4..7]" and "name{4..7}" for some.
+class PathPattern {
+ public:
+  explicit PathPattern(const std::string& path) : before_(path) {
+    for (size_t open = path.find_first_of("[{"); open != path.npos;
+         open = path.find_first_of("[{", open + 1)) {
+      const size_t close = path.find_first_of("]}", open);
+      if (close == path.npos) return;
+      const std::string inside = path.substr(open + 1, close - open - 1);
+      const size_t dots = inside.find("..");
+      if (inside != "*" && dots == inside.npos) continue;
+      isArray_ = true;
+      const bool bracketed = path[open] == '[';
+      before_ = path.substr(0, open + bracketed);
+      after_ = path.substr(close + !bracketed);
+      if (dots != inside.npos) {
+        first_ = std::stoul(inside);
+        last_ = std::stoul(inside.substr(dots + 2));
+      }
+      return;
+    }
+  }
+  bool isArray() const { return isArray_; }
+  uint32_t index(uint32_t step) const { return first_ + step; }
+  /// Whether an array has no more elements: the range is over, or, for "[*]", the port isn't there.
+  bool endsAt(uint32_t step, bool found) const {
+    return isArray_ && step > 0 && (last_ ? index(step) > *last_ : !found);
+  }
+  std::string element(uint32_t step) const {
+    return isArray_ ? before_ + std::to_string(index(step)) + after_ : before_;
+  }
+
+ private:
+  std::string before_;
+  std::string after_;
+  bool isArray_ = false;
+  uint32_t first_ = 0;
+  std::optional<uint32_t> last_;
+};
+
+[[noreturn]] void fail(const Component& component, const std::string& what) {
+  throw std::runtime_error(component.getHierarchicalName() + ": " + what);
+}
+
+/// What one element of a wire's end leads to. With a behaviour, only a function can be at the other end.
+struct Target {
+  Port* port = nullptr;
+  std::string behaviour = {};
+};
+
+Target resolve(WroughtComponent& component, const WireEnd& end, const std::string& path) {
+  if (end.bind) return {};
+  if (end.port) return {&end.port(component)};
+  if (Port* port = component.lookupPort(path)) return {port};
+  const size_t dot = path.rfind('.');
+  if (dot == path.npos) return {};
+  Port* port = component.lookupPort(path.substr(0, dot));
+  const std::string behaviour = path.substr(dot + 1);
+  if (!port || !port->findBehaviour(behaviour)) return {};
+  return {port, behaviour};
+}
+
+}  // namespace
+
+void connect(WroughtComponent& component, const Wire& wire) {
+  const PathPattern from(wire.from.path), to(wire.to.path);
+  for (uint32_t step = 0;; ++step) {
+    const Target source = resolve(component, wire.from, from.element(step));
+    const Target target = resolve(component, wire.to, to.element(step));
+    // Two arrays must end together.
+    const bool sourceEnds = from.endsAt(step, source.port), targetEnds = to.endsAt(step, target.port);
+    if ((sourceEnds || targetEnds) && (sourceEnds || !from.isArray()) && (targetEnds || !to.isArray()))
+      return;
+    auto isMissing = [&](const Target& one, const WireEnd& end, const WireEnd& other, bool ends) {
+      return ends || (!end.bind && (!one.port || (!one.behaviour.empty() && !other.bind)));
+    };
+    if (isMissing(source, wire.from, wire.to, sourceEnds))
+      fail(component, "there is no port \"" + from.element(step) + "\" to connect from");
+    if (isMissing(target, wire.to, wire.from, targetEnds))
+      fail(component, "there is no port \"" + to.element(step) + "\" to connect to");
+    if (source.port && target.port) {
+      source.port->connectTo(*target.port);
+    } else {
+      const auto& [function, pattern, end] =
+          source.port ? std::tie(wire.to, from, source) : std::tie(wire.from, to, target);
+      const auto index = pattern.isArray() ? std::optional(pattern.index(step)) : std::nullopt;
+      if (!function.bind || !function.bind(component, *end.port, end.behaviour, index)) {
+        fail(component, "no single behaviour of the port \"" + end.port->getHierarchicalName() +
+                            "\" fits the function that shall implement it");
+      }
+    }
+    if (!from.isArray() && !to.isArray()) return;
+  }
+}
+
+}  // namespace kt
