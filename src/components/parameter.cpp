@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "components/debug_records.h"
+#include "components/view/records.h"
 #include "framework/component.h"
 #include "framework/text.h"
 
