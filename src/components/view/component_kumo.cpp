@@ -8,7 +8,7 @@ namespace {
 
 DebugAccess accessTo(const Register& row, WroughtComponent& component) {
   DebugAccess result([&] { return row.read(component); },
-                     [&](uint64_t value) { row.write(component, value); });
+                     [&](uint64_t value) { return row.write(component, value); });
   if (!row.access.read) result.read = nullptr;
   if (!row.access.write) result.write = nullptr;
   return result;
