@@ -53,7 +53,7 @@ void Core::reset(uint32_t start) {
 Stop Core::run(int64_t budget) {
   runEnd_ = cycles() + budget;
   while (true) {
-    if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
+    if (const Stop stop = settle(); stop != Stop::Budget) return stop;
     const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
     const uint64_t toTimer = cyclesToTimer();
@@ -67,13 +67,19 @@ Stop Core::run(int64_t budget) {
 }
 
 Stop Core::step() {
-  if (const Stop stop = reasonToStop(); stop != Stop::Budget) return stop;
+  if (const Stop stop = settle(); stop != Stop::Budget) return stop;
   const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
   Op single[operationsFor(1)];
   bool lasting = true;
   if (decode(pc, 1, single, lasting)) enter(single, 0);
   if (passes) passBreakpointAt_ = kNoAddress;
-  return reasonToStop();
+  return settle();
+}
+
+uint32_t Core::nextInstruction() {
+  uint32_t word = 0;
+  bool lasting = true;
+  return fetch(pc, word, lasting) ? word : 0;
 }
 
 void Core::enter(const Op* op, int64_t budget) {
@@ -82,8 +88,7 @@ void Core::enter(const Op* op, int64_t budget) {
   op->handler(*this, op, budget, *context_);
 }
 
-/// Does what was put off to the end of an instruction. Budget means that the core can go on.
-Stop Core::reasonToStop() {
+Stop Core::settle() {
   leave_ = false;
   if (codeIsStale_) forgetCode();
   if (lockedUp_) return Stop::Lockup;
@@ -174,6 +179,11 @@ void Core::chooseContext() {
 
 // Breakpoints.
 
+bool Core::hasBreakpoint(uint32_t address) const {
+  return std::ranges::any_of(
+      breakpoints_, [&](const Breakpoint& one) { return one.first <= address && address <= one.last; });
+}
+
 bool Core::stopAtBreakpoint(const Op&) {
   lastHit_ = {Hit::Kind::Code, pc, 0, 0};
   passBreakpointAt_ = pc;
@@ -182,7 +192,7 @@ bool Core::stopAtBreakpoint(const Op&) {
   return false;
 }
 
-void Core::setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data) {
+void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data) {
   breakpoints_ = std::move(code);
   watchpoints_ = std::move(data);
   codeIsStale_ = leave_ = true;

@@ -88,6 +88,11 @@ class Core {
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
+  /// Does what is due between two instructions, which step() and run() do by themselves: afterwards `pc` is
+  /// the next instruction to run, perhaps the first of an interrupt's handler. Budget means that it can run.
+  Stop settle();
+  /// The word that `pc` leads to; 0 if nothing answers.
+  uint32_t nextInstruction();
   /// Lets run() return before the next instruction. Not for other threads.
   void stop() { stopRequested_ = leave_ = true; }
 
@@ -162,8 +167,14 @@ class Core {
     uint32_t size;
     uint32_t data;
   };
+  /// Instructions before which the core stops: one, or all that start in a range.
+  struct Breakpoint {
+    Breakpoint(uint32_t address) : first(address), last(address) {}
+    Breakpoint(uint32_t first, uint32_t last) : first(first), last(last) {}
+    uint32_t first, last;
+  };
   /// In place of those that were there.
-  void setBreakpoints(std::set<uint32_t> code, std::vector<Watchpoint> data);
+  void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);
   const Hit& hit() const { return lastHit_; }
   /// The next run() doesn't stop at the instruction that it starts with.
   void passBreakpoint() { passBreakpointAt_ = pc; }
@@ -172,9 +183,10 @@ class Core {
     uint32_t cause, pc, value;
   };
   bool isLockedUp() const { return lockedUp_; }
-  /// After a lockup: the trap that led to the handler, and the one in which the handler ends again and again.
+  /// The last trap or interrupt. After a lockup it is the one in which the handler ends again and again, and
+  /// the first is the one that led to the handler.
   const Trap& firstTrap() const { return trapBefore_; }
-  const Trap& endlessTrap() const { return lastTrap_; }
+  const Trap& lastTrap() const { return lastTrap_; }
 
   /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
   std::array<uint32_t, 33> x{};
@@ -218,6 +230,7 @@ class Core {
   bool accessControlRegister(const Op& op);
   bool illegal();
   bool breakpointInstruction(const Op& op);
+  bool hasBreakpoint(uint32_t address) const;
   bool stopAtBreakpoint(const Op& op);
 
   // Memory. Faults trap with the cause that the caller names.
@@ -237,7 +250,6 @@ class Core {
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
   void forgetCode();
   void enter(const Op* op, int64_t budget);
-  Stop reasonToStop();
 
   Surroundings& surroundings_;
   std::vector<std::byte> codeMemory_ = std::vector<std::byte>(kMemorySize);
@@ -272,7 +284,7 @@ class Core {
 
   Hit lastHit_{};
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run
-  std::set<uint32_t> breakpoints_;
+  std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 
   struct Free {

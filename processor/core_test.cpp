@@ -6,6 +6,7 @@
 #include <random>
 
 #include "programs/mixture.h"
+#include "register_watch.h"
 #include "test_machine.h"
 
 namespace pexim {
@@ -311,6 +312,36 @@ TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
   EXPECT_EQ(stopsAt(), 256u);
   EXPECT_EQ(machine.core.x[5], 0u);
   EXPECT_EQ(stopsAt(), 0u);
+}
+
+TEST(Core, StopsAtEveryInstructionInARange) {
+  TestMachine machine;
+  const uint32_t code[] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1),
+                           encode(kAddi, 5, 5, 1), 0xff1ff06f};
+  machine.load(code);
+  machine.core.setBreakpoints({{5, 12}}, {});
+  for (const uint32_t stop : {8, 12, 8}) {
+    EXPECT_EQ(machine.run(1000), Stop::Breakpoint);
+    EXPECT_EQ(machine.core.pc, stop);
+  }
+}
+
+TEST(Core, SaysWhatInstructionsDoToRegisters) {
+  TestMachine machine;
+  const uint32_t code[] = {encode(kAddi, 10, 11, 5), 0x34051573 /* csrrw a0, mscratch, a0 */,
+                           encode(kSw, 0, 0, 10) | 0x10 << 7, encode(kLw, 10, 0, -16)};
+  machine.load(code);
+  machine.core.x[11] = 2;
+  std::string log;
+  for (int i = 0; i < 4; ++i) {
+    std::vector<kt::CoreRegisterAccess> accesses;
+    stepAndWatch(machine.core, accesses);
+    for (const kt::CoreRegisterAccess& access : accesses)
+      log += std::to_string(access.number) + (access.isUpdate ? ':' : '=') + std::to_string(access.before) +
+             (access.isUpdate ? ">" + std::to_string(access.after) : "") + " ";
+    log += "| ";
+  }
+  EXPECT_EQ(log, "12=2 11:0>7 | 11=7 37=0 37:0>7 11:7>0 | 11=0 | | ");
 }
 
 TEST(InterruptController, ForgetsAfterAResetWhatTheTimeBeforeHasRaised) {

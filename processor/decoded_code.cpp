@@ -131,7 +131,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
                  .operation = Operation::jal});
       break;
     }
-    if (breakpoints_.contains(at) && at != passBreakpointAt_) {
+    if (hasBreakpoint(at) && at != passBreakpointAt_) {
       block.add(breakpointOperation(at, position));
       break;
     }

@@ -278,6 +278,37 @@ Instruction decode(uint32_t word) {
   return {.length = length};
 }
 
+NamedRegisters namedRegisters(uint32_t word) {
+  const Instruction instruction = decode(word);
+  if (instruction.operation == Operation::illegal) return {};
+  const uint8_t rd = instruction.rd, rs1 = instruction.rs1, rs2 = instruction.rs2;
+  const bool replaces =
+      instruction.operation == Operation::csrrw || instruction.operation == Operation::csrrwi;
+  switch (kPatterns[static_cast<int>(instruction.operation)].format) {
+    case Format::I:
+    case Format::Shift:
+    case Format::Load:
+    case Format::Jalr:
+    case Format::Lr:
+      return {{rs1}, rd};
+    case Format::U:
+    case Format::Jal:
+      return {{}, rd};
+    case Format::R:
+    case Format::Amo:
+      return {{rs1, rs2}, rd};
+    case Format::Store:
+    case Format::Branch:
+      return {{rs1, rs2}};
+    case Format::Csr:
+      return {{rs1}, rd, !replaces || rd, replaces || rs1};
+    case Format::CsrImmediate:
+      return {{}, rd, !replaces || rd, replaces || rs1};
+    default:
+      return {};
+  }
+}
+
 std::string disassemble(uint32_t word, uint32_t pc) {
   const Instruction instruction = decode(word);
   char text[80];

@@ -38,6 +38,14 @@ uint32_t fullInstruction(uint32_t word);
 /// are 3.
 Instruction decode(uint32_t word);
 
+/// The registers that an instruction names as such; where its format has none, 0, which never changes.
+struct NamedRegisters {
+  uint8_t read[2];
+  uint8_t written;
+  bool readsControl, writesControl;  // the control register of its immediate
+};
+NamedRegisters namedRegisters(uint32_t word);
+
 /// The assembler text of an instruction at `pc`.
 std::string disassemble(uint32_t word, uint32_t pc);
 

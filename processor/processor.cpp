@@ -279,13 +279,18 @@ void Processor::runQuantum() {
       std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
   const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd.instruction != kNever);
+  std::vector<kt::CoreRegisterAccess> registers;
   isExecuting_ = true;
-  const Stop stop = steps ? core.step() : core.run(std::min(budget, left - Core::kLongestBlock));
+  const Stop stop = registerObserver ? stepAndWatch(core, registers)
+                    : steps          ? core.step()
+                                     : core.run(std::min(budget, left - Core::kLongestBlock));
   isExecuting_ = false;
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   if (reached > now) scheduler_.wait(reached - now);
   // What others hear of, they hear when simulated time has come as far as the program.
+  for (const kt::CoreRegisterAccess& access : registers)
+    if (registerObserver) registerObserver(access);
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   if (core.cycles() >= stepEnd.cycle || core.instructions() >= stepEnd.instruction) endStep();
@@ -323,7 +328,7 @@ void Processor::lockUp() {
 }
 
 void Processor::describeLockup() {
-  const Core::Trap &first = core.firstTrap(), &last = core.endlessTrap();
+  const Core::Trap &first = core.firstTrap(), &last = core.lastTrap();
   if (!hasProgram()) {
     printMessage(kt::MessageLevel::Error, "There is no program at 0x%08x, where the processor starts.",
                  vector_);

@@ -11,6 +11,7 @@
 #include "console.h"
 #include "elf_file.h"
 #include "performance.h"
+#include "register_watch.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"
 
@@ -54,6 +55,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Between two instructions, and not in a reset.
   bool isAtRest() const { return !isExecuting_ && !inPowerReset_ && !inSystemReset_; }
 
+  /// Who hears of registers, if anybody does.
+  std::function<void(const kt::CoreRegisterAccess& access)> registerObserver;
   /// Who serves semihosting calls in place of the core, if it wants to.
   std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter)> semihostingService;
 

@@ -7,6 +7,8 @@
 namespace pexim {
 
 void ProcessorControl::setObserver(kt::CoreObserver* observer) {
+  observer_ = observer;
+  observeRegisters(false);
   Console& console = processor_.console();
   console.output = nullptr;
   console.input = nullptr;
@@ -19,6 +21,20 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter) {
     return observer->semihostingCall(operation, parameter);
   };
+}
+
+void ProcessorControl::observeRegisters(bool observe) {
+  processor_.registerObserver = nullptr;
+  if (observe && observer_)
+    processor_.registerObserver = [observer = observer_](const kt::CoreRegisterAccess& access) {
+      observer->registerAccessed(access);
+    };
+  processor_.core.stop();
+}
+
+kt::CoreControl::DataAccess ProcessorControl::lastHit() {
+  const Core::Hit& hit = processor_.core.hit();
+  return {hit.address, hit.size, hit.data, hit.kind == Core::Hit::Kind::Write};
 }
 
 void ProcessorControl::loadProgram(const std::string& path) { processor_.loadProgram(readElf(path), path); }

@@ -16,6 +16,9 @@ class ProcessorControl final : public kt::CoreControl {
   }
   void setObserver(kt::CoreObserver* observer) override;
 
+  void observeRegisters(bool observe) override;
+  DataAccess lastHit() override;
+
   void loadProgram(const std::string& path) override;
   void loadProgram(const std::string& path, std::span<const std::byte> image) override;
 
@@ -39,6 +42,7 @@ class ProcessorControl final : public kt::CoreControl {
   uint64_t& endOf(StepUnit unit);
 
   Processor& processor_;
+  kt::CoreObserver* observer_ = nullptr;
 };
 
 }  // namespace pexim

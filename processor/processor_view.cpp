@@ -7,6 +7,7 @@
 #include "framework/numbers.h"
 #include "instruction.h"
 #include "processor.h"
+#include "register_watch.h"
 
 namespace pexim {
 
@@ -40,8 +41,14 @@ bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
   }
 }
 
-uint32_t sizeOf(const KUMOBptRequest_t& request) {
-  return static_cast<uint32_t>(std::max<uint64_t>(1, request.sizeOfAddressRange));
+uint32_t lastAddressOf(const KUMOBptRequest_t& request) {
+  const uint64_t size =
+      request.type == KUMO_BPT_PROGRAM ? 1 : std::max<uint64_t>(1, request.sizeOfAddressRange);
+  return static_cast<uint32_t>(std::min(request.address.location.addr + size - 1, kMemorySpaceSize - 1));
+}
+
+bool isForCode(const KUMOBptRequest_t& request) {
+  return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
 }
 
 }  // namespace
@@ -52,13 +59,13 @@ ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), p
     addMemory();
   });
   executionControl.port();  // the core hears of runs and resets
-  features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_MEMORY;
+  features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_PROGRAM_RANGE | 1 << KUMO_BPT_MEMORY;
   features.nrBreakpointsAvailable = 0xffffffff;
 }
 
 void ProcessorView::addRegisters() {
   Core& core = processor_.core;
-  uint32_t id = 1;  // the base has the first register
+  uint32_t id = kFirstGeneral;  // the base has the first register
   for (int number = 0; number < 32; ++number)
     AddRegister({.name = registerName(number),
                  .description = "Register x" + std::to_string(number),
@@ -66,7 +73,7 @@ void ProcessorView::addRegisters() {
                  .groups = "General"},
                 {[&core, number] { return core.x[number]; },
                  [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }});
-  features.nPCRegNum = id;
+  features.nPCRegNum = kProgramCounter;
   AddRegister({.name = "pc", .description = "Program counter", .id = id++, .groups = "General"},
               {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }});
   for (const ControlRegister& row : ControlRegister::all()) {
@@ -210,17 +217,16 @@ KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filenam
 // Breakpoints.
 
 void ProcessorView::onBreakpointsChanged() {
-  std::set<uint32_t> code;
+  std::vector<Core::Breakpoint> code;
   std::vector<Core::Watchpoint> data;
   for (const KUMOBptDescription_t& breakpoint : breakpoints()) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const auto address = static_cast<uint32_t>(request.address.location.addr);
     if (!request.enabled) continue;
-    if (request.type == KUMO_BPT_PROGRAM)
-      code.insert(address);
+    if (isForCode(request))
+      code.emplace_back(address, lastAddressOf(request));
     else if (request.type == KUMO_BPT_MEMORY)
-      data.push_back({address, address + sizeOf(request) - 1,
-                      (request.triggerType & KUMO_BPT_TRIGGER_ON_READ) != 0,
+      data.push_back({address, lastAddressOf(request), (request.triggerType & KUMO_BPT_TRIGGER_ON_READ) != 0,
                       (request.triggerType & ~KUMO_BPT_TRIGGER_ON_READ) != 0});
   }
   processor_.core.setBreakpoints(std::move(code), std::move(data));
@@ -236,10 +242,9 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
   std::vector<uint32_t> temporary;
   for (const KUMOBptDescription_t& breakpoint : std::vector(breakpoints())) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
-    const uint64_t first = request.address.location.addr, last = first + sizeOf(request) - 1;
     const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
-    const bool matches = request.enabled && request.type == (isCode ? KUMO_BPT_PROGRAM : KUMO_BPT_MEMORY) &&
-                         first <= lastHit && last >= hit.address &&
+    const bool matches = request.enabled && isForCode(request) == isCode &&
+                         request.address.location.addr <= lastHit && lastAddressOf(request) >= hit.address &&
                          (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address));
     if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
     if (hits_[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;

@@ -23,6 +23,13 @@ class ProgramError : public std::runtime_error {
   const Kind kind;
 };
 
+/// An instruction has read or changed a register.
+struct CoreRegisterAccess {
+  uint32_t number;  // in the debug view
+  bool isUpdate;
+  uint64_t before, after;  // the same for a read
+};
+
 /// Hears what the program and its host say to each other, and can take the host's part.
 class CoreObserver {
  public:
@@ -33,6 +40,8 @@ class CoreObserver {
   virtual std::optional<size_t> input(std::span<char> buffer) = 0;
   /// Returns the result of a semihosting call; nothing leaves the call to the core.
   virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) = 0;
+  /// Comes after the instruction, and only while CoreControl::observeRegisters is on.
+  virtual void registerAccessed(const CoreRegisterAccess& /*access*/) {}
 };
 
 /// All of it is for the simulation thread.
@@ -43,6 +52,17 @@ class CoreControl : public eslapi::KUInterface {
 
   /// In place of the one before; null for none.
   virtual void setObserver(CoreObserver* observer) = 0;
+
+  /// Whether the observer hears of registers. The program counter isn't among them. Code then runs one
+  /// instruction at a time.
+  virtual void observeRegisters(bool observe) = 0;
+
+  /// The access that hit the last breakpoint for data.
+  struct DataAccess {
+    uint64_t address = 0, size = 0, data = 0;
+    bool isWrite = false;
+  };
+  virtual DataAccess lastHit() = 0;
 
   /// Loads a program from a file, or from memory, where `path` only names it. The core then stands at its
   /// start. Throws a ProgramError.
