@@ -102,6 +102,17 @@ void QD903_DMAC::onBuilt() {
   for (int line = 0; line < DmaResources::kLines; ++line) {
     dma_port[line].request.addBinding([this, line](uint32_t requests) { requestByHardware(line, requests); });
   }
+  // A board may leave a master out, and software may choose it all the same.
+  for (const char* name : {"busmaster0", "busmaster1"}) {
+    auto& bus = dynamic_cast<tq::Bus&>(*lookupPort(std::string(name) + ".tqbus_m"));
+    auto refuse = [this, name](auto*) {
+      printMessage(kt::MessageLevel::Warning, "a transfer uses %s, which the board has connected to nothing",
+                   name);
+      return tq::Tx_Result::SLVERR;
+    };
+    bus.doReadAccess.addDefaultBinding(refuse);
+    bus.doWriteAccess.addDefaultBinding(refuse);
+  }
   resources_.masters[0].generator.reset(master0_.createTransactionGenerator());
   resources_.masters[1].generator.reset(master1_.createTransactionGenerator());
 }

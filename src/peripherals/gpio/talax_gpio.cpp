@@ -34,7 +34,7 @@ const kt::ComponentType& TALAX_GPIO::type() {
                 {"tqbus", "busslave.tqbus_s"},
                 {"busslave.device", tq::registers({.writesAtWordsOnly = true})}},
       .registers =
-          {{0x000, "DATA", kt::readsWrites(&T::data_, &T::writeData), "Data"},
+          {{0x000, "DATA", kt::readsWrites(&T::dataOut_, &T::writeDataOut), "Data"},
            {0x004, "DATAOUT", kt::readsWrites(&T::dataOut_, &T::writeDataOut), "Data out"},
            {0x010, "OUTENSET", maskRegister<&T::outputEnable_, Change::Set>(), "Data direction set"},
            {0x014, "OUTENCLR", maskRegister<&T::outputEnable_, Change::Clear>(), "Data direction clear"},
@@ -67,15 +67,10 @@ const kt::ComponentType& TALAX_GPIO::type() {
 }
 
 void TALAX_GPIO::onReset(int) {
-  data_ = dataOut_ = outputEnable_ = alternateFunction_ = 0;
+  dataOut_ = outputEnable_ = alternateFunction_ = 0;
   interruptEnable_ = interruptOnEdge_ = interruptPolarity_ = edgesSeen_ = 0;
   previousInput_ = 0;
   updateInterrupt();
-}
-
-void TALAX_GPIO::writeData(uint32_t value) {
-  data_ = value;
-  writeDataOut(value);
 }
 
 void TALAX_GPIO::writeDataOut(uint32_t value) {

@@ -23,8 +23,7 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   void onReset(int level) override;
 
   void setInput(uint32_t pins);
-  uint32_t pins() const { return (input_ & ~outputEnable_) | (data_ & outputEnable_); }
-  void writeData(uint32_t value);
+  uint32_t pins() const { return (input_ & ~outputEnable_) | (dataOut_ & outputEnable_); }
   void writeDataOut(uint32_t value);
   uint32_t interruptStatus() const;
   void clearInterrupts(uint32_t value);
@@ -36,7 +35,6 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   kt::Signal GPIO_Intr;
   kt::Value GPIO_MIS;
 
-  uint32_t data_ = 0;
   uint32_t dataOut_ = 0;
   uint32_t outputEnable_ = 0;
   uint32_t alternateFunction_ = 0;

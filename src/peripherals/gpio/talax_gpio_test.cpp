@@ -39,6 +39,7 @@ TEST_F(TALAX_GPIO_Test, drivesAndReadsPinsWholeOrByMask) {
   gpio.write(HIGH + (0x01 << 2), 0);
   EXPECT_EQ(output, 0xFEF2u);
   EXPECT_EQ(gpio.read(DATAOUT), 0xFEF2u);
+  EXPECT_EQ(gpio.read(DATA), 0xFEF2u) << "software changes single bits of what it reads";
 
   gpio.write(OUTENSET, 0x00FF);
   gpio.write(OUTENCLR, 0x000F);
