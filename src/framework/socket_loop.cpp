@@ -225,7 +225,7 @@ SocketLoop::~SocketLoop() {
   thread_.join();
 }
 
-uint16_t SocketLoop::listen(uint16_t first, uint16_t last, Reach reach, Accepted accepted) {
+uint16_t SocketLoop::listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted) {
   const AcceptedSocket connect = [this, accepted = std::move(accepted)](uint32_t, uint16_t,
                                                                         FileDescriptor client) {
     const int on = 1;
@@ -234,7 +234,6 @@ uint16_t SocketLoop::listen(uint16_t first, uint16_t last, Reach reach, Accepted
     add(connection);
     accepted(connection);
   };
-  const uint32_t address = reach == Reach::AnyHost ? INADDR_ANY : INADDR_LOOPBACK;
   for (uint32_t port = first; port <= last; ++port) {
     if (const uint16_t taken = listen(address, static_cast<uint16_t>(port), connect)) return taken;
   }

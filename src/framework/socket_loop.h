@@ -93,14 +93,15 @@ class SocketLoop {
   using Accepted = std::function<void(std::shared_ptr<SocketConnection>)>;
   /// The other end of a new connection, and its socket.
   using AcceptedSocket = std::function<void(uint32_t address, uint16_t port, FileDescriptor socket)>;
-  enum class Reach { ThisHost, AnyHost };
+  /// IPv4 addresses to listen on, and so who can come.
+  enum Reach : uint32_t { ThisHost = 0x7F000001, AnyHost = 0 };
 
   explicit SocketLoop(const std::string& threadName);  // 15 characters are shown
   ~SocketLoop();                                       // stops, and waits for the thread
 
   /// Listens on the first free port from `first` to `last` and returns it, or 0 if there is none (see errno).
   /// `accepted` gets each new connection and sets its handlers.
-  uint16_t listen(uint16_t first, uint16_t last, Reach reach, Accepted accepted);
+  uint16_t listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted);
   /// Listens on one port (any free one for 0) of an IPv4 address of this host, or of all for 0. `accepted`
   /// decides what becomes of a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);

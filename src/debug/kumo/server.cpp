@@ -82,6 +82,17 @@ struct ProcessFacts {
   std::string simulator = "tssim";
 };
 
+/// The IPv4 address of a name or of an address in digits.
+std::optional<uint32_t> resolve(const std::string& host) {
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_family = AF_INET;
+  wanted.ai_socktype = SOCK_STREAM;
+  if (getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0) return {};
+  const auto address = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr;
+  freeaddrinfo(found);
+  return ntohl(address);
+}
+
 /// The soft limit of descriptors is usually too low for so many clients.
 void raiseDescriptorLimit() {
   rlimit limit{};
@@ -126,11 +137,12 @@ Server::~Server() {
 uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t last) {
   raiseDescriptorLimit();
   loop_ = std::make_unique<kt::SocketLoop>("KUMOServer");
-  const auto reach = address == "localhost" || address.starts_with("127.") ? kt::SocketLoop::Reach::ThisHost
-                                                                           : kt::SocketLoop::Reach::AnyHost;
-  port_ = loop_->listen(first, last, reach, [this](std::shared_ptr<kt::SocketConnection> connection) {
-    accept(std::move(connection));
-  });
+  const auto host = resolve(address);
+  if (!host) {
+    complain(1, "Could not resolve address of host: %s", address.c_str());
+    return 0;
+  }
+  port_ = loop_->listen(first, last, *host, [this](auto connection) { accept(std::move(connection)); });
   if (port_ == 0) {
     complain(0, "Failed to connect to any port in range");
     return 0;
