@@ -10,17 +10,21 @@ namespace {
 
 /// Runs the program with a debug server and, when that has said its port, a client.
 scx::ProgramResult runWithClient(const std::string& client, std::vector<std::string> arguments,
-                                 std::string& said) {
+                                 std::string& said, const std::string& clientArguments = "") {
   const std::string announcement = "server started listening to port ";
   arguments.insert(arguments.end(),
                    {"--print-port-number", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
-  return scx::runProgram(arguments, [&](const std::string& output, pid_t) {
+  return scx::runProgram(arguments, [&](const std::string& output, pid_t program) {
     const size_t place = output.find(announcement);
     if (!said.empty() || place == std::string::npos || output.find('\n', place) == std::string::npos) return;
     const std::string port = std::to_string(std::stoi(output.substr(place + announcement.size())));
-    FILE* process = popen(("python3 ../../tests/" + client + " " + port + " 2>&1").c_str(), "r");
+    const std::string command =
+        "python3 ../../tests/" + client + " " + port + " " + clientArguments + " 2>&1";
+    FILE* process = popen(command.c_str(), "r");
     for (int character; (character = std::fgetc(process)) != EOF;) said += static_cast<char>(character);
-    EXPECT_EQ(pclose(process), 0);
+    if (pclose(process) == 0) return;
+    ADD_FAILURE() << said;
+    kill(program, SIGTERM);  // nobody else ends it now
   });
 }
 
@@ -33,6 +37,16 @@ TEST(ExampleClients, ControlARunningProgramThroughSorel) {
   EXPECT_NE(said.find("TALAX_UART_BaudDiv = 0x10\nMemory holds 0x1122334455667788\nStopped after "),
             std::string::npos)
       << said;
+}
+
+TEST(ExampleClients, LoadSteerAndAnswerAProgramThroughSorel) {
+  std::string said;
+  const auto program =
+      runWithClient("sorel_services.py",
+                    {"--sorel-server", "-C", "zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"}, said,
+                    "tests/programs/questions.elf");
+  EXPECT_EQ(program.status, 0) << program.errors;
+  EXPECT_EQ(said, "All answered\n");
 }
 
 TEST(ExampleClients, RunAProgramThroughKUMO) {

@@ -6,10 +6,6 @@ namespace sorel {
 
 namespace {
 
-[[noreturn]] void fail(int32_t code, std::string message) {
-  throw SorelErrorException(code, std::move(message));
-}
-
 bool isOneOf(std::string_view text, std::initializer_list<std::string_view> texts) {
   return std::ranges::find(texts, text) != texts.end();
 }

@@ -15,6 +15,8 @@ void publishParameters(eslapi::KUMO& target, SorelInstance& instance);
 void publishMemorySpaces(eslapi::KUMO& target, SorelInstance& instance);
 /// For components that have breakpoints.
 void publishBreakpoints(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
+/// For components that run software.
+void publishCore(eslapi::KUMO& target, SorelInstance& instance);
 void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance);
 
 }  // namespace sorel

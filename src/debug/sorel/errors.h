@@ -5,6 +5,7 @@
 #include <exception>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace sorel {
 
@@ -83,6 +84,19 @@ class SorelErrorException : public std::exception {
   std::string data_;
   mutable std::string description_;
 };
+
+[[noreturn]] inline void fail(int32_t code, std::string message) {
+  throw SorelErrorException(code, std::move(message));
+}
+/// Fails unless the code is E_ok.
+inline void require(int32_t code, const std::string& complaint) {
+  if (code != E_ok) fail(code, complaint);
+}
+/// Does a model's part of a service: a function that answers an error code, if the model has one.
+template <class Work, class... Arguments>
+void perform(const std::string& complaint, const Work& work, Arguments&&... arguments) {
+  require(work ? work(std::forward<Arguments>(arguments)...) : E_not_implemented, complaint);
+}
 
 /// A value of another kind than its reader asked for.
 class SorelErrorTypeMismatch : public SorelErrorException {

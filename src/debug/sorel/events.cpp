@@ -4,14 +4,6 @@
 
 namespace sorel {
 
-namespace {
-
-void require(int32_t code, const char* message) {
-  if (code != E_ok) throw SorelErrorException(code, message);
-}
-
-}  // namespace
-
 // --- One subscription ---
 
 int32_t EventStream::enable() {
@@ -63,22 +55,23 @@ bool EventStream::count() {
   if (++counterValue != 0) return counterMode.nonOverflowTrace;
   if (counterMode.overflowDisableTrace) disable();
   if (counterMode.overflowReload) counterValue = startVal;
-  if (counterMode.overflowStopSim) instance_.call(1, "simulationTime_stop");
+  if (counterMode.overflowStopSim) instance_.call(kEngineId, "simulationTime_stop");
   return counterMode.overflowTrace;
 }
 
-void EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
+bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   const auto self = shared_from_this();  // the client may destroy the stream while it is being told
   try {
-    tell(time, pc, fields);
+    return tell(time, pc, fields);
   } catch (const std::exception& error) {  // whoever fired the event can't help it
     sorelLogWarning(instance_.info().instName, ecFunc + " failed: " + error.what() + "\n");
+    return false;
   }
 }
 
-void EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
-  if (!ranges_.empty() && !isInRange(pc, fields)) return;
-  if (isCounter && !count()) return;
+bool EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
+  if (!ranges_.empty() && !isInRange(pc, fields)) return false;
+  if (isCounter && !count()) return false;
   Members args;
   if (syncEc) args.emplace_back("syncEc", true);
   args.emplace_back("time", time);
@@ -86,6 +79,7 @@ void EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
   args.emplace_back("esId", esId);
   args.emplace_back("sInstId", instance_.info().instId);
   syncEc ? void(instance_.call(ecInstId, ecFunc, args)) : instance_.notify(ecInstId, ecFunc, args);
+  return true;
 }
 
 // --- Sources ---
@@ -129,7 +123,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
   });
   instance.registerFunction("event_getEventSource", [this](auto& request) {
     const EventSource* source = findEventSource(request.template getArg<std::string>("name"));
-    if (!source) throw SorelErrorException(E_unknown_event_source, "Unknown event source");
+    if (!source) fail(E_unknown_event_source, "Unknown event source");
     return SorelValue(source->info);
   });
   instance.registerFunction("eventStream_create", [this](auto& request) { return create(request); });
@@ -147,7 +141,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
     return SorelValue();
   });
   registerStreamFunction("eventStream_getCounter", [](EventStream& stream, auto&) {
-    if (!stream.isCounter) throw SorelErrorException(E_not_a_counter, "Not a counter");
+    if (!stream.isCounter) fail(E_not_a_counter, "Not a counter");
     return SorelValue(stream.counterValue);
   });
   registerStreamFunction("eventStream_setTraceRanges", [](EventStream& stream, auto& request) {
@@ -158,7 +152,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
   });
   registerStreamFunction("eventStream_setOptions", [](EventStream&, auto& request) {
     if (!request.template getArg<SorelValueMap>("options").empty()) {
-      throw SorelErrorException(E_not_supported_for_event_source, "Error setting options");
+      fail(E_not_supported_for_event_source, "Error setting options");
     }
     return SorelValue();
   });
@@ -169,7 +163,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
       {"eventStream_action", "Error executing action"}};
   for (const auto& [name, message] : unsupported) {
     registerStreamFunction(name, [message = message](EventStream&, auto&) -> SorelInstance::Answer {
-      throw SorelErrorException(E_not_supported_for_event_source, message);
+      fail(E_not_supported_for_event_source, message);
     });
   }
 }
@@ -184,7 +178,7 @@ void SorelInstanceEvent::registerStreamFunction(const char* name, StreamHandler 
   instance_.registerFunction(name, [this, handler = std::move(handler)](const SorelIncomingRequest& request) {
     const auto esId = request.getArg<uint64_t>("esId");
     const auto stream = esId < streams_.size() ? streams_[esId] : nullptr;
-    if (!stream) throw SorelErrorException(E_unknown_event_stream_id, "Unknown event stream id");
+    if (!stream) fail(E_unknown_event_stream_id, "Unknown event stream id");
     return handler(*stream, request);
   });
 }
@@ -204,15 +198,14 @@ EventSource* SorelInstanceEvent::findEventSource(std::string_view name) const {
 
 void SorelInstanceEvent::notifyStateChanged() {
   if (!stateChanged_.hasStreams()) return;
-  const auto time = instance_.call<SimulationTimeObject>(1, "simulationTime_get");
+  const auto time = instance_.call<SimulationTimeObject>(kEngineId, "simulationTime_get");
   if (!time.running) stateChanged_.fire(time.ticks, kNone, {});
 }
 
 SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   const auto evSrcId = request.getArg<uint64_t>("evSrcId");
   const auto ecInstId = request.getArg<uint64_t>("ecInstId");
-  if (evSrcId >= sources_.size())
-    throw SorelErrorException(E_unknown_event_source_id, "Unknown event source id");
+  if (evSrcId >= sources_.size()) fail(E_unknown_event_source_id, "Unknown event source id");
   EventSource& source = *sources_[evSrcId];
 
   const auto stream = std::make_shared<EventStream>(instance_, source);
@@ -223,7 +216,7 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   request.getOptionalArg("ecFunc", stream->ecFunc);
   if (stream->ecFunc.empty()) stream->ecFunc = "ec_" + source.info.name;
   if (!stream->ecFunc.starts_with("ec_")) {
-    throw SorelErrorException(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
+    fail(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
   }
   request.getOptionalArg("syncEc", stream->syncEc);
   request.getOptionalArg("counter", stream->isCounter);
@@ -232,7 +225,7 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   stream->counterValue = stream->startVal;
   require(source.prepare(*stream), "Failed to create the event stream");
   if (!request.getArg("options", SorelValueMap()).empty()) {
-    throw SorelErrorException(E_not_supported_for_event_source, "Error setting options.");
+    fail(E_not_supported_for_event_source, "Error setting options.");
   }
 
   if (freeIds_.empty()) {
@@ -251,12 +244,12 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   });
   if (!hasReceiver) {
     destroy(stream->esId);
-    throw SorelErrorException(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
+    fail(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
   }
   if (!request.getArg("disable", false)) {
     if (const int32_t code = stream->enable(); code != E_ok) {
       destroy(stream->esId);
-      throw SorelErrorException(code, "Failed to enable event stream");
+      fail(code, "Failed to enable event stream");
     }
   }
   return stream->esId;

@@ -88,12 +88,13 @@ class EventStream : public std::enable_shared_from_this<EventStream> {
   int32_t disable();
   /// Lets only events pass whose program counter (":pc") or field is in one of the (start, end, mask) ranges.
   int32_t setRanges(std::string aspect, Words ranges);
-  void deliver(uint64_t time, uint64_t pc, const Members& fields);
+  /// False when the client wasn't told, or didn't take it.
+  bool deliver(uint64_t time, uint64_t pc, const Members& fields);
 
  private:
   bool isInRange(uint64_t pc, const Members& fields) const;
   bool count();
-  void tell(uint64_t time, uint64_t pc, const Members& fields);
+  bool tell(uint64_t time, uint64_t pc, const Members& fields);
 
   SorelInstance& instance_;
   bool enabled_ = false;
@@ -132,7 +133,7 @@ class EventSource {
   virtual int32_t join(EventStream& stream);
   virtual int32_t leave(EventStream& stream);
 
- private:
+ protected:
   std::vector<std::shared_ptr<EventStream>> streams_;  // the enabled ones
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,7 +30,7 @@ struct ValueInfo {
   std::string description;
   std::vector<EnumElementInfo> enums;
   bool isOptional = false;
-  SorelValue defval;
+  std::optional<SorelValue> defval;
 
   static auto fields() {
     using R = ValueInfo;
@@ -48,7 +49,7 @@ struct FunctionInfo {
   static auto fields() {
     using R = FunctionInfo;
     return std::tuple{required("description", &R::description), required("args", &R::args),
-                      optional("errors", &R::errors), required("retval", &R::retval)};
+                      written("errors", &R::errors), required("retval", &R::retval)};
   }
 };
 

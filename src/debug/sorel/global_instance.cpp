@@ -17,12 +17,8 @@ namespace sorel {
 namespace {
 
 constexpr const char* kName = "framework.GlobalInstance";
-constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the id 1
+constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
 constexpr std::chrono::seconds kPatience{1};  // with instances that are asked for what few of them have
-
-[[noreturn]] void fail(int32_t code, std::string message) {
-  throw SorelErrorException(code, std::move(message));
-}
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
   const auto port = request.getArg<uint64_t>(argument);
@@ -120,7 +116,7 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
     while (instIds_.contains(name + "_" + std::to_string(number))) ++number;
     name += "_" + std::to_string(number);
   }
-  uint64_t instId = 1;
+  uint64_t instId = kEngineId;
   if (name != kEngineName) {
     if (freeInstIds_.empty()) {
       freeInstIds_.push_back(instances_.size());
@@ -144,7 +140,7 @@ void SorelGlobalInstance::unregisterInstance(uint64_t instId) {
   const InstanceEntry entry = std::exchange(instances_[instId], {});
   instIds_.erase(entry.instName);
   std::erase(channels_[entry.channelId].instIds, instId);
-  if (instId > 1) freeInstIds_.push_back(instId);
+  if (instId > kEngineId) freeInstIds_.push_back(instId);
   for (const auto& tell : entry.farewells) tell();
   fireRegistryChanged("removed", instId, entry.instName);
 }
@@ -156,9 +152,9 @@ bool SorelGlobalInstance::whenRemoved(uint64_t instId, std::function<void()> tel
 }
 
 uint64_t SorelGlobalInstance::simulationTime() {
-  if (!isRegistered(1)) return 0;
+  if (!isRegistered(kEngineId)) return 0;
   try {
-    return instance_->call<SimulationTimeObject>(1, "simulationTime_get").ticks;
+    return instance_->call<SimulationTimeObject>(kEngineId, "simulationTime_get").ticks;
   } catch (const SorelErrorException&) {
     return 0;
   }

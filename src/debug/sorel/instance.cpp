@@ -68,6 +68,14 @@ void SorelInstance::registerFunction(std::string name, Handler handler, std::opt
   }
 }
 
+void SorelInstance::registerCppInterface(const std::string& name, const CppInterfacePointer& record,
+                                         const std::string& description) {
+  FunctionInfo info = standardFunctionInfo("instance_getCppInterface");
+  info.description = description + " " + info.description;
+  registerFunction(
+      "instance_getCppInterface" + name, [record](auto&) { return SorelValue(record); }, std::move(info));
+}
+
 void SorelInstance::unregisterFunction(std::string_view name) {
   const auto found = functions_.find(name);
   if (found == functions_.end()) {

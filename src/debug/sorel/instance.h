@@ -37,6 +37,9 @@ class SorelInterface {
   virtual void sorelHandleMessage(WordSpan message) = 0;
 };
 
+/// The instance "framework.SimulationEngine".
+constexpr uint64_t kEngineId = 1;
+
 struct InstanceInfo {
   uint64_t instId = 0;
   std::string instName;
@@ -155,11 +158,9 @@ class SorelInstance : public SorelInterface {
   /// Offers a host pointer to instances of this process as "instance_getCppInterface" + name.
   template <class T>
   void registerCppInterface(const std::string& name, T* pointer, const std::string& description) {
-    const CppInterfacePointer record{reinterpret_cast<uintptr_t>(pointer), typeid(T).name(),
-                                     typeid(T).hash_code(), sizeof(T)};
-    registerFunction(
-        "instance_getCppInterface" + name, [record](auto&) { return SorelValue(record); },
-        FunctionInfo{.description = description, .retval = {.type = "CppInterfacePointer"}});
+    registerCppInterface(
+        name, {reinterpret_cast<uintptr_t>(pointer), typeid(T).name(), typeid(T).hash_code(), sizeof(T)},
+        description);
   }
 
   /// Calls a function of another instance and waits for its result. Throws what the other answers as error.
@@ -198,6 +199,8 @@ class SorelInstance : public SorelInterface {
   };
 
   void offerOwnFunctions();
+  void registerCppInterface(const std::string& name, const CppInterfacePointer& record,
+                            const std::string& description);
   void handleRequest(const Message& message, WordSpan words);
   void send(WordSpan message) const;
   class Call;

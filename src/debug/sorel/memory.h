@@ -54,16 +54,41 @@ class SorelInstanceMemory final : public SorelAddOn {
     // Each answers an error code.
     std::function<int32_t(MemoryAccess&)> read;
     std::function<int32_t(MemoryAccess&)> write;
+    /// What else is known of an address; empty where nothing is.
+    std::function<int32_t(uint64_t address, const SorelValueMap& attrib,
+                          const std::vector<std::string>& request, SorelValueMap& result)>
+        getSideband;
+  };
+  /// From the addresses of one memory space to those of another.
+  struct AddressTranslation {
+    uint64_t inSpaceId = 0;
+    uint64_t outSpaceId = 0;
+    std::string description;
+    std::function<int32_t(uint64_t address, Words& result)> translate;
+
+    static auto fields() {
+      using R = AddressTranslation;
+      return std::tuple{required("inSpaceId", &R::inSpaceId), required("outSpaceId", &R::outSpaceId),
+                        required("description", &R::description)};
+    }
   };
 
   explicit SorelInstanceMemory(SorelInstance& instance);
   MemorySpace& addMemorySpace(std::string name);
+  void addAddressTranslation(AddressTranslation translation) {
+    translations_.push_back(std::move(translation));
+  }
 
  private:
-  const MemorySpace& spaceOf(const SorelIncomingRequest& request, const char* argument = "spaceId") const;
+  const MemorySpace& spaceOf(uint64_t spaceId) const;
+  SorelValue read(const SorelIncomingRequest& request);
+  SorelValue write(const SorelIncomingRequest& request);
+  SorelValue translate(const SorelIncomingRequest& request) const;
+  SorelValue getSideband(const SorelIncomingRequest& request) const;
 
   SorelInstanceEvent& events_;
   std::deque<MemorySpace> spaces_;  // by spaceId
+  std::vector<AddressTranslation> translations_;
 };
 
 }  // namespace sorel

@@ -8,12 +8,6 @@ namespace sorel {
 
 namespace {
 
-template <class Work, class... Arguments>
-void perform(const char* complaint, const Work& work, Arguments&&... arguments) {
-  const int32_t code = work ? work(std::forward<Arguments>(arguments)...) : E_not_implemented;
-  if (code != E_ok) throw SorelErrorException(code, complaint);
-}
-
 struct Phase {
   const char* name;
   const char* description;

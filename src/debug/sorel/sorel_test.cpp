@@ -5,10 +5,12 @@
 #include <thread>
 
 #include "debug/sorel/global_instance.h"
+#include "debug/sorel/images.h"
 #include "debug/sorel/json_text.h"
 #include "debug/sorel/memory.h"
 #include "debug/sorel/resources.h"
 #include "debug/sorel/simulation.h"
+#include "debug/sorel/tables.h"
 #include "debug/sorel/websocket.h"
 #include "framework/socket_test_client.h"
 #include "framework/tasks.h"
@@ -317,6 +319,51 @@ TEST_F(Sorel, ChecksMemoryAccesses) {
                   {{"spaceId", 0}, {"address", 0}, {"byteWidth", 8}, {"count", 2}, {"data", Words{1}}});
             }),
             "E_data_size_error: Not enough data for count elements");
+}
+
+TEST_F(Sorel, ChecksWhatIsAskedOfTablesAndImages) {
+  SorelInstance device(&global, "component.core");
+  const uint64_t id = device.info().instId;
+  auto& table = device.get<SorelInstanceTable>().addTable("rows");
+  table.info.minIndex = 1;
+  table.info.maxIndex = 4;
+  table.read = [](uint64_t index, uint64_t, auto& result) {
+    result.data.push_back({index, {{"A", true}}});
+    return E_ok;
+  };
+  std::string loaded;
+  device.get<SorelInstanceImage>().loadData = [&](const std::string& path, auto data) {
+    loaded = path + std::to_string(data.size());
+  };
+  const auto readRows = [&](uint64_t table, uint64_t index, uint64_t count) -> std::function<void()> {
+    return [=, this] {
+      client.call(id, "table_read", {{"tableId", table}, {"index", index}, {"count", count}});
+    };
+  };
+  const auto loadData = [&](Members args) -> std::function<void()> {
+    return [=, this] { client.call(id, "image_loadData", args); };
+  };
+  const std::pair<std::function<void()>, const char*> cases[] = {
+      {readRows(0, 4, 1), ""},
+      {readRows(0, 0, 0), ""},
+      {readRows(1, 1, 1), "E_unknown_table_id: Unknown table id."},
+      {readRows(0, 0, 1), "E_index_out_of_range: Index is smaller than minIndex."},
+      {readRows(0, 4, 2), "E_index_out_of_range: Index plus count is larger than maxIndex."},
+      {readRows(0, 1, UINT64_MAX), "E_index_out_of_range: Index plus count is overflowed."},
+      {loadData({{"data", Words{1, 2}}, {"size", 9}, {"path", "x"}}), ""},
+      {loadData({{"data", Words{1}}, {"size", 9}}),
+       "E_data_size_error: The length of data is always floor((size+7)/8)"},
+      {loadData({{"data", Words{1}}, {"size", 8}, {"rawAddr", 0}}),
+       "E_missing_mandatory_argument: Both rawAddr and rawSpaceId must be specified"},
+      {[&] {
+         client.call(id, "image_loadFile", {{"path", "x"}});
+       },
+       "E_not_implemented: Failed to load image from file 'x'"},
+  };
+  for (const auto& [request, refusal] : cases) EXPECT_EQ(errorOf(request), refusal);
+  EXPECT_EQ(loaded, "x9");
+  EXPECT_EQ(text(client.call(id, "table_read", {{"tableId", 0}, {"index", 2}})),
+            "{data:[{index:2, row:{A:true}}]}");
 }
 
 // --- Clients over TCP ---

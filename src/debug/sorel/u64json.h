@@ -35,20 +35,26 @@ constexpr int kMaxNesting = 500;
 /// Stands for "no id", "no address" and the like.
 constexpr uint64_t kNone = ~uint64_t{0};
 
-/// One field of a record. An optional one is left out while it has the value of a new record.
+/// One field of a record.
 template <class Record, class Member>
 struct Field {
   std::string_view name;
   Member Record::*member;
-  bool required;
+  bool required;         // for its reader
+  bool isAlwaysWritten;  // or left out while it has the value of a new record
 };
 template <class Record, class Member>
 constexpr Field<Record, Member> required(std::string_view name, Member Record::*member) {
-  return {name, member, true};
+  return {name, member, true, true};
 }
 template <class Record, class Member>
 constexpr Field<Record, Member> optional(std::string_view name, Member Record::*member) {
-  return {name, member, false};
+  return {name, member, false, false};
+}
+/// For readers that also know records from before the field.
+template <class Record, class Member>
+constexpr Field<Record, Member> written(std::string_view name, Member Record::*member) {
+  return {name, member, false, true};
 }
 
 template <class T>
@@ -299,7 +305,7 @@ requires(!Text<T> && !std::is_arithmetic_v<T> &&
 
 template <class R, class M>
 bool SorelU64JsonWriter::isWritten(const Field<R, M>& field, const R& record) {
-  if (field.required) return true;
+  if (field.isAlwaysWritten) return true;
   const M& value = record.*field.member;
   if constexpr (std::is_same_v<M, SorelValue>) {
     return !value.isEmpty();

@@ -1,0 +1,60 @@
+// Target code as text, for clients.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "debug/sorel/instance.h"
+
+namespace sorel {
+
+struct DisassemblyMode {
+  std::string name;
+  std::string description;
+
+  static auto fields() {
+    return std::tuple{required("name", &DisassemblyMode::name),
+                      required("description", &DisassemblyMode::description)};
+  }
+};
+
+struct DisassemblyLine {
+  uint64_t addr = 0;
+  std::string opcode;
+  std::string disass;
+
+  static auto fields() {
+    using R = DisassemblyLine;
+    return std::tuple{required("addr", &R::addr), required("opcode", &R::opcode),
+                      required("disass", &R::disass)};
+  }
+};
+
+class SorelInstanceDisassembler final : public SorelAddOn {
+ public:
+  /// What a client asks for.
+  struct Range {
+    uint64_t spaceId;
+    uint64_t address;
+    uint64_t count;    // of lines, at most
+    uint64_t maxAddr;  // where they end, if not before
+  };
+
+  explicit SorelInstanceDisassembler(SorelInstance& instance);
+
+  // The model's part. Each function answers an error code. The model reads the memory itself, as it alone
+  // knows how long instructions are, and adds one more line that has only the next address.
+  std::vector<DisassemblyMode> modes;
+  std::function<int32_t(std::string& mode)> getCurrentMode;
+  std::function<int32_t(const Range& range, const std::string& mode, std::vector<DisassemblyLine>& lines)>
+      getDisassembly;
+  std::function<int32_t(const Words& opcode, uint64_t address, const std::string& mode,
+                        const SorelValueMap& context, DisassemblyLine& line)>
+      disassembleOpcode;
+
+ private:
+  std::string modeOf(const SorelIncomingRequest& request) const;
+};
+
+}  // namespace sorel

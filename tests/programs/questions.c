@@ -1,0 +1,17 @@
+// Counts until an interrupt comes that no device here raises, then asks its host for the time and for a name.
+#include <stdio.h>
+#include <time.h>
+
+#include "board.h"
+
+volatile int turns;
+
+int main(void) {
+  enable_interrupt(100);
+  while (!INTERRUPT_CLAIM) ++turns;
+  printf("It is %ld\nName? ", (long)time(0));
+  char name[20];
+  if (!fgets(name, sizeof name, stdin)) return 1;
+  printf("Hello %s", name);
+  return 0;
+}

@@ -1,0 +1,105 @@
+"""Loads tests/programs/questions.c into a processor without a program, steers it, and answers its questions."""
+import sys
+
+from sorel_client import Sorel
+
+sorel = Sorel(int(sys.argv[1]))
+cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
+with open(sys.argv[2], "rb") as file:
+    program = file.read()
+
+
+def words(data):
+    return [int.from_bytes(data[i:i + 8], "little") for i in range(0, len(data), 8)]
+
+
+def call(function, **arguments):
+    return sorel.call(cpu, function, **arguments)
+
+
+def refused(function, **arguments):
+    try:
+        call(function, **arguments)
+    except RuntimeError as error:
+        return str(error)
+
+
+def listen(instance, event, **arguments):
+    source = sorel.call(instance, "event_getEventSource", name=event)["evSrcId"]
+    sorel.call(instance, "eventStream_create", evSrcId=source, ecInstId=sorel.own_id, **arguments)
+
+
+def counts():
+    return call("step_getStepCounterValue", unit="instruction"), sorel.call(0, "simulationTime_get")["ticks"]
+
+
+def let_time_pass():
+    """How many instructions ran while simulated time went on."""
+    instructions, ticks = counts()
+    while (now := counts())[1] == ticks:
+        pass
+    return now[0] - instructions
+
+
+# The program comes in pieces from here, and plain data beside it.
+def read_piece(tag, position, size, end=False):
+    piece = program[position:position + size]
+    return {"data": words(piece), "size": len(piece)}
+
+
+sorel.functions["image_loadDataRead"] = read_piece
+call("image_loadDataPull", tag=1, path="questions")
+call("image_loadData", data=[0x1122334455667788], size=7, rawAddr=0x38000000, rawSpaceId=0)
+assert call("memory_read", spaceId=1, address=0x38000000, byteWidth=1, count=7)["data"] == [0x22334455667788]
+assert "is no ELF file" in refused("image_loadFile", path=__file__)
+assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions", ""]
+
+# Three steps, and what comes next.
+listen(1, "SOREL_SIMULATION_TIME_EVENT")
+start = call("disassembler_getDisassembly", spaceId=0, address=0x10000000, count=3, mode="Current")
+call("step_setup", steps=3, unit="instruction")
+sorel.call(0, "simulationTime_run")
+while sorel.event()["fields"]["RUNNING"]:
+    pass
+pc = call("resource_getResourceInfo", group="General", name="pc")["rscId"]
+assert call("resource_read", rscIds=[pc])["data"] == [start[-1]["addr"]]
+
+# The core stands still on request, while time goes on.
+sorel.call(0, "simulationTime_run")
+assert "E_" not in str(call("perInstanceExecution_setState", enable=False))
+assert let_time_pass() == 0
+assert sorel.call(0, "perInstanceExecution_getStateAll") == {"enabledSet": [], "disabledSet": [sorel.ids[cpu]]}
+call("perInstanceExecution_setState", enable=True)
+while let_time_pass() == 0:
+    pass
+call("debuggableState_setRequest")
+assert let_time_pass() == 0 and call("debuggableState_getAcknowledge")
+call("debuggableState_setRequest", request=False)
+assert refused("image_loadFile", path=sys.argv[2]).find("running") > 0
+
+# An interrupt by hand lets the program ask its questions.
+def answer(fields, **_):
+    clock = 0x11
+    if fields["OPERATION"] == clock:
+        call("semihosting_return", retval=1000000000)
+    else:
+        call("semihosting_notImplemented")
+
+
+sorel.functions["ec_SOREL_SEMIHOSTING_CALL_EXTENSION"] = answer
+listen(cpu, "SOREL_SEMIHOSTING_CALL_EXTENSION", syncEc=True)
+listen(cpu, "SOREL_SEMIHOSTING_OUTPUT")
+listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
+assert call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]
+call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
+output = b""
+try:
+    while True:
+        fields = sorel.event()["fields"]
+        if "DATA" in fields:
+            output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
+        if "SIZEHINT" in fields:
+            call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
+except ConnectionError:
+    assert output == b"It is 1000000000\nName? Hello Ada\n", output
+print("All answered")
