@@ -3,7 +3,10 @@
 #include <bit>
 #include <utility>
 
+#include "bus/far_atomic.h"
 #include "bus/serve_bus.h"
+#include "bus/storage_alignment.h"
+#include "time/scheduler_access.h"
 
 namespace tq {
 
@@ -35,8 +38,11 @@ const kt::ComponentType& BusSlave::type() {
 }
 
 BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
+  reportStorageAlignment();
   serveBus(tqbus_s_, *this);
+  trace.registerEventSource(uninitializedRead_);
   trace.registerEventSource(unmonitoredExclusive_);
+  trace.registerEventSource(atomicAccess_);
   device_.revokePrefetch.addBinding(this, &BusSlave::takeBack);
 
   control_.setFillPattern.addBinding(this, &BusSlave::setFillPattern);
@@ -49,19 +55,22 @@ BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
     uint64_t end;
     return page(address).writeStorage(address, limit ? *limit : end);
   });
-  control_.provideReadStorage.addBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
-    provideStorage(base, limit, accessType::Read, storage);
-  });
-  control_.provideWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-    provideStorage(base, limit, accessType::Write, storage);
-  });
-  control_.provideReadWriteStorage.addBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-    provideStorage(base, limit, accessType::ReadWrite, storage);
-  });
+  control_.provideReadStorageEx.addBinding(
+      [this](uint64_t base, uint64_t limit, const uint8_t* storage, double latency) {
+        provideStorage(base, limit, accessType::Read, storage, latency, 0);
+      });
+  control_.provideWriteStorageEx.addBinding(
+      [this](uint64_t base, uint64_t limit, uint8_t* storage, double latency) {
+        provideStorage(base, limit, accessType::Write, storage, 0, latency);
+      });
+  control_.provideReadWriteStorageEx.addBinding(
+      [this](uint64_t base, uint64_t limit, uint8_t* storage, double readLatency, double writeLatency) {
+        provideStorage(base, limit, accessType::ReadWrite, storage, readLatency, writeLatency);
+      });
   control_.getRegionIterHandle.addBinding(this, &BusSlave::openRegionList);
   control_.getNextRegionInfo.addBinding(this, &BusSlave::nextRegion);
   control_.closeRegionIterHandle.addBinding([this](uint32_t handle) { regionLists_.erase(handle); });
-  control_.configure.addBinding([this](slave_config_t* config) { config_ = *config; });
+  control_.configure.addBinding([this](slave_config_t* config) { configure(*config); });
   control_.reset.addBinding(this, &BusSlave::resetAccesses);
   reset_.setValue.addBinding([this](kt::Signal::State state) {
     if (state == kt::Signal::State::Set) resetAccesses();
@@ -83,7 +92,11 @@ Tx_Result BusSlave::access(DownstreamRequest<Access>& request) {
   hasWrapped_ |= wrappedBy != 0;
   const Range here = Range::page(local) & Range{0, size_ - 1};
   request.translate(here.movedBy(wrappedBy), here.first);
-  return request.arrive(page(local).template endPoint<Access>());
+  MemoryPage& target = page(local);
+  const bool isSpecial =
+      target.isSpecial() || request.record->isSpecial() || request.attributes().requestClass();
+  return request.arrive(isSpecial ? target.template specialEndPoint<Access>()
+                                  : target.template endPoint<Access>());
 }
 
 MemoryPage& BusSlave::page(uint64_t localAddress) {
@@ -93,7 +106,7 @@ MemoryPage& BusSlave::page(uint64_t localAddress) {
 
 template <class Access>
 Tx_Result BusSlave::callDevice(uint64_t address, DataTransferRecord& record) {
-  if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
+  if (record.beats == 0 && !config_.zeroBeatAccessesServed) return Tx_Result::WONT_PREFETCH;
   if (record.beatSize() > maxAccessWidth_ && record.beatResults) {
     return callDeviceInNarrowBeats<Access>(address, record);
   }
@@ -104,6 +117,7 @@ Tx_Result BusSlave::callDevice(uint64_t address, DataTransferRecord& record) {
       return record.attributes->isDebug() ? device_.debugWrite(beat) : device_.write(beat);
     }
   };
+  if (record.beats == 0) return call({address, &record});
   const uint32_t resets = resets_;
   uint8_t* const data = record.data;
   Tx_Result result = Tx_Result::OK;
@@ -161,24 +175,58 @@ void BusSlave::setAccess(uint64_t base, uint64_t limit, accessType type, accessM
   });
 }
 
-void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage) {
+void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage,
+                              double readLatency, double writeLatency) {
   const Range range = upTo(base, limit);
   const uintptr_t atZero = storage ? reinterpret_cast<uintptr_t>(storage) - base : 0;
+  auto ticks = [this](double latency) {
+    return latency > 0
+               ? kt::secondsToTicks(latency, kt::getSchedulerInterface(getContext(), "BusSlave", getName()))
+               : 0;
+  };
+  const SlaveRegion given{.readStorage = atZero,
+                          .writeStorage = atZero,
+                          .readLatency = ticks(readLatency),
+                          .writeLatency = ticks(writeLatency)};
   if (!storage) {
     for (auto& [pageBase, page] : pages_) {
       if (range.contains(Range::page(pageBase))) page.forgetContents();
     }
   }
   changeRegions(range, [=](SlaveRegion& region) {
-    if (type != accessType::Write) region.readStorage = atZero;
-    if (type != accessType::Read) region.writeStorage = atZero;
+    if (type != accessType::Write) {
+      region.readStorage = given.readStorage;
+      region.readLatency = given.readLatency;
+    }
+    if (type != accessType::Read) {
+      region.writeStorage = given.writeStorage;
+      region.writeLatency = given.writeLatency;
+    }
   });
+}
+
+void BusSlave::configure(const slave_config_t& config) {
+  config_ = config;
+  takeBack(Range::all());
 }
 
 void BusSlave::takeBack(Range localAddresses) {
   if (localAddresses.empty() || tqbus_s_.busMapChanged.isUnbound()) return;
   const Range known = hasWrapped_ ? Range::all() : localAddresses;
   tqbus_s_.busMapChanged(known.first, known.size());
+}
+
+void BusSlave::traceAtomic(uint64_t address, const TransactionAttributes& attributes,
+                           const far_atomic::Operation& operation, const uint8_t* memory) {
+  using far_atomic::far_atomic_op_t;
+  if (!atomicAccess_.isActive() || operation.op == far_atomic_op_t::Metadata) return;
+  const uint8_t size = operation.byteSize;
+  const Bytes operands = operation.operands;
+  const bool compares = operation.op == far_atomic_op_t::CompareAndSwap;
+  atomicAccess_.fire(attributes.masterId, address, attributes.isNonSecure(),
+                     static_cast<uint32_t>(operation.op), 0, operands.subspan(compares ? size : 0, size),
+                     operands.first(compares ? size : 0),
+                     Bytes(operation.result).first(operation.hasResultData ? size : 0), {memory, size});
 }
 
 uint32_t BusSlave::openRegionList() {

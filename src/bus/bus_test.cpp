@@ -164,8 +164,10 @@ TEST_F(BusTest, TellsWhoeverHoldsAHostPointer) {
   struct Observer final : BusMasterObserver {
     void invalidateRange(Range addresses) override { gone = addresses; }
     Range gone;
-  } observer;
+  } observer, another;
   bus->setBusMasterObserver(&observer);
+  auto other = board->createGenerator();
+  other->setBusMasterObserver(&another);
   DirectAccess direct;
   ASSERT_TRUE(bus->requestDirectAccess(false, kMemory + 0x3010, direct));
   EXPECT_EQ(direct.window, Range::page(kMemory + 0x3000));
@@ -175,6 +177,7 @@ TEST_F(BusTest, TellsWhoeverHoldsAHostPointer) {
 
   board->ram.setAccess(0x3000, 0x4000, accessType::Write, accessMode::Ignore);
   EXPECT_EQ(observer.gone, Range::page(kMemory + 0x3000));
+  EXPECT_EQ(another.gone, observer.gone);
   EXPECT_TRUE(bus->write32(kMemory + 0x3010, 1));
   EXPECT_EQ(read(kMemory + 0x3010), 9u);
 }

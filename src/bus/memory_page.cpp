@@ -35,18 +35,22 @@ MemoryPage::MemoryPage(BusSlave& slave, uint64_t base) : slave_(slave), base_(ba
 
 void MemoryPage::findParts() {
   parts_.clear();
+  hasLatency_ = false;
   slave_.regions_.visit(Range::page(base_), [this](Range range, const SlaveRegion& region) {
     uint8_t* own = storage_ ? storage_.get() + (range.first - base_) : nullptr;
+    hasLatency_ |= region.readLatency || region.writeLatency;
     parts_.push_back(
         {range, region.readMode, region.writeMode,
          region.readStorage ? reinterpret_cast<const uint8_t*>(region.readStorage + range.first) : own,
-         region.writeStorage ? reinterpret_cast<uint8_t*>(region.writeStorage + range.first) : own});
+         region.writeStorage ? reinterpret_cast<uint8_t*>(region.writeStorage + range.first) : own,
+         region.readLatency, region.writeLatency});
   });
 }
 
 void MemoryPage::regionsChanged() {
+  const bool hadLatency = hasLatency_;
   findParts();
-  if (std::exchange(handedOut_, false)) slave_.takeBack(Range::page(base_));
+  if (std::exchange(handedOut_, false) || hadLatency != hasLatency_) slave_.takeBack(Range::page(base_));
 }
 
 void MemoryPage::fill() {
@@ -79,9 +83,9 @@ Tx_Result MemoryPage::access(uint64_t address, DataTransferRecord& record) {
         address, record, [this](uint64_t at) { return partAt(at).range.last; },
         [&](uint64_t at, DataTransferRecord& piece) { return access<Access>(at, piece); });
   }
-  switch (Access::isRead ? part.readMode : part.writeMode) {
+  switch (part.mode<Access>()) {
     case accessMode::Memory:
-      return accessMemory<Access>(address, record);
+      return accessMemory<Access>(part, address, record);
     case accessMode::Device:
       return accessDevice<Access>(address, record);
     case accessMode::Abort:
@@ -94,14 +98,14 @@ Tx_Result MemoryPage::access(uint64_t address, DataTransferRecord& record) {
 }
 
 template <class Access>
-Tx_Result MemoryPage::accessMemory(uint64_t address, DataTransferRecord& record) {
+Tx_Result MemoryPage::accessMemory(const Part& found, uint64_t address, DataTransferRecord& record) {
   if (record.attributes->isExclusive()) {
     if (slave_.config_.exclusivesServed) return accessDevice<Access>(address, record);
     // Without a monitor on the way nobody can tell whether the access is still exclusive.
     slave_.unmonitoredExclusive_.fire(address, record.attributes->isNonSecure(), Access::isRead);
     return record.finish(Tx_Result::EXABORT);
   }
-  const Part& part = partWithStorage(address);
+  const Part& part = found.readable && found.writable ? found : partWithStorage(address);
   const uint64_t offset = address - part.range.first;
   if constexpr (Access::isRead) {
     copy(record.data, part.readable + offset, record.bytes());
@@ -128,6 +132,8 @@ Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record)
   return result;
 }
 
+bool MemoryPage::isSpecial() const { return hasLatency_ || slave_.isSpecial(); }
+
 const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
   const Part& part = partWithStorage(address);
   end = part.range.last + 1;
@@ -140,5 +146,13 @@ uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
   isWritten_ = true;
   return part.writable + (address - part.range.first);
 }
+
+// For special accesses.
+template Tx_Result MemoryPage::access<AccessRead>(uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::access<AccessWrite>(uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::accessMemory<AccessRead>(const Part&, uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::accessMemory<AccessWrite>(const Part&, uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::accessDevice<AccessRead>(uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::accessDevice<AccessWrite>(uint64_t, DataTransferRecord&);
 
 }  // namespace tq

@@ -1,6 +1,7 @@
 // 4 KiB of a bus slave: what serves them, and the storage behind them.
 #pragma once
 
+#include <bitset>
 #include <memory>
 #include <vector>
 
@@ -18,6 +19,8 @@ struct SlaveRegion {
   accessMode writeMode = accessMode::Device;
   uintptr_t readStorage = 0;
   uintptr_t writeStorage = 0;
+  uint64_t readLatency = 0;  // of that memory, in ticks for each byte
+  uint64_t writeLatency = 0;
   bool operator==(const SlaveRegion&) const = default;
 };
 
@@ -34,6 +37,17 @@ class MemoryPage {
       return writer_;
     }
   }
+
+  /// For accesses that few make, and all accesses to a page that `isSpecial`.
+  template <class Access>
+  typename Channel<Access>::Handler& specialEndPoint() {
+    if constexpr (Access::isRead) {
+      return specialReader_;
+    } else {
+      return specialWriter_;
+    }
+  }
+  bool isSpecial() const;
 
   /// The slave's regions have changed: looks at them again and takes back what was handed out.
   void regionsChanged();
@@ -58,13 +72,28 @@ class MemoryPage {
     accessMode writeMode;
     const uint8_t* readable;  // its first byte; null while the page has no storage of its own
     uint8_t* writable;
+    uint64_t readLatency;
+    uint64_t writeLatency;
+
+    template <class Access>
+    accessMode mode() const {
+      return Access::isRead ? readMode : writeMode;
+    }
+    template <class Access>
+    uint64_t latency() const {
+      return Access::isRead ? readLatency : writeLatency;
+    }
   };
-  template <class Access>
+  template <class Access, bool isSpecial>
   struct EndPoint final : Channel<Access>::Handler {
     explicit EndPoint(MemoryPage& page) : page(page) {}
     Tx_Result handle(DownstreamRequest<Access>& request) override {
       request.record->attributes = &request.attributes();
-      return page.access<Access>(request.address, *request.record);
+      if constexpr (isSpecial) {
+        return page.accessSpecially<Access>(request.address, *request.record);
+      } else {
+        return page.access<Access>(request.address, *request.record);
+      }
     }
     MemoryPage& page;
   };
@@ -72,9 +101,21 @@ class MemoryPage {
   template <class Access>
   Tx_Result access(uint64_t address, DataTransferRecord& record);
   template <class Access>
-  Tx_Result accessMemory(uint64_t address, DataTransferRecord& record);
+  Tx_Result accessMemory(const Part& part, uint64_t address, DataTransferRecord& record);
   template <class Access>
   Tx_Result accessDevice(uint64_t address, DataTransferRecord& record);
+
+  // Only for special end points; see special_access.cpp.
+  template <class Access>
+  Tx_Result accessSpecially(uint64_t address, DataTransferRecord& record);
+  template <class Access>
+  Tx_Result accessMemorySpecially(const Part& part, uint64_t address, DataTransferRecord& record);
+  Tx_Result performAtomic(uint64_t address, const DataTransferRecord& record,
+                          far_atomic::Operation& operation);
+  template <class Access>
+  void offerHostMemory(uint64_t address, DataTransferRecord& record);
+  void reportUnwritten(uint64_t address, const DataTransferRecord& record);
+
   void findParts();
   const Part& partAt(uint64_t address) const;
   const Part& partWithStorage(uint64_t address);
@@ -85,8 +126,12 @@ class MemoryPage {
   std::unique_ptr<uint8_t[]> storage_;
   bool isWritten_ = false;  // the own storage no longer holds the fill pattern
   bool handedOut_ = false;  // masters may hold pointers to the page
-  EndPoint<AccessRead> reader_{*this};
-  EndPoint<AccessWrite> writer_{*this};
+  bool hasLatency_ = false;
+  std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // where the slave keeps count of it
+  EndPoint<AccessRead, false> reader_{*this};
+  EndPoint<AccessWrite, false> writer_{*this};
+  EndPoint<AccessRead, true> specialReader_{*this};
+  EndPoint<AccessWrite, true> specialWriter_{*this};
 };
 
 }  // namespace tq

@@ -8,7 +8,8 @@
 namespace tq {
 
 /// Serves an access in pieces, of which none passes the end that `endOf` gives for its address. A beat that a
-/// border cuts, or that isn't aligned, goes byte by byte. The first piece that fails ends the access.
+/// border cuts, or that isn't aligned, goes byte by byte. The first piece that fails ends the access. An
+/// atomic operation can't be cut.
 template <class EndOf, class Serve>
 Tx_Result serveInPieces(uint64_t address, DataTransferRecord& record, EndOf endOf, Serve serve) {
   const uint64_t start = address;
@@ -19,6 +20,7 @@ Tx_Result serveInPieces(uint64_t address, DataTransferRecord& record, EndOf endO
   Tx_Result result = Tx_Result::OK;
   for (uint64_t done = 0; done < record.bytes() && result == Tx_Result::OK;) {
     const uint64_t room = std::min(record.bytes() - done, endOf(address) - address + 1);
+    if (room < record.bytes() && record.atomic()) return record.finish(Tx_Result::SLVERR);
     const bool wholeBeats = address % size == 0 && room >= size;
     DataTransferRecord piece = record;
     piece.data = record.data + done;

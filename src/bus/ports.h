@@ -103,8 +103,14 @@ enum class accessMode : uint8_t {
 };
 
 struct slave_config_t {
-  bool exclusivesServed = false;  // exclusive accesses to memory go to the device instead of failing
-  bool atomicsServed = false;     // memory performs far atomic operations
+  /// One bit for each kind of access (`accessKind`). Others are answered with OK and touch nothing. These are
+  /// the reads and writes; cache maintenance and barriers have nothing to do here.
+  uint32_t kindMask = 0x00C5F83F;
+  bool deviceAtomicsAllowed = false;    // requests with a payload may go to the device
+  bool atomicsServed = false;           // memory performs far atomic operations
+  bool zeroBeatAccessesServed = false;  // the device is also called for accesses without data
+  bool exclusivesServed = false;        // exclusive accesses to memory go to the device instead of failing
+  bool trackUnwrittenReads = false;     // memory reports reads of what nobody has written
 };
 
 struct TQBusSlaveRegionInfo {
@@ -115,6 +121,18 @@ struct TQBusSlaveRegionInfo {
 /// The owner of a bus slave sets it up and reaches its memory. Limits are exclusive; all ones stands for the
 /// top of the address space.
 struct BusSlaveControl : kt::Port {
+  BusSlaveControl() {
+    provideReadStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
+      provideReadStorageEx(base, limit, storage, 0.0);
+    });
+    provideWriteStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
+      provideWriteStorageEx(base, limit, storage, 0.0);
+    });
+    provideReadWriteStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
+      provideReadWriteStorageEx(base, limit, storage, 0.0, 0.0);
+    });
+  }
+
   /// What memory holds until it is written: two words in turn.
   kt::SlaveConnector<void(uint32_t, uint32_t)> setFillPattern{this, "setFillPattern"};
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, accessType, accessMode)> setAccess{this,
@@ -127,13 +145,20 @@ struct BusSlaveControl : kt::Port {
   kt::SlaveConnector<uint32_t()> getRegionIterHandle{this, "getRegionIterHandle"};
   kt::SlaveConnector<bool(uint32_t, TQBusSlaveRegionInfo*)> getNextRegionInfo{this, "getNextRegionInfo"};
   kt::SlaveConnector<void(uint32_t)> closeRegionIterHandle{this, "closeRegionIterHandle"};
-  // The owner's own memory for a range; null goes back to the slave's.
+  // The owner's own memory for a range; null goes back to the slave's. The `Ex` forms also say how long it
+  // takes for each byte, in seconds.
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, const uint8_t*)> provideReadStorage{
       this, "provideReadStorage"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, const uint8_t*, double latency)>
+      provideReadStorageEx{this, "provideReadStorageEx"};
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*)> provideWriteStorage{
       this, "provideWriteStorage"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*, double latency)> provideWriteStorageEx{
+      this, "provideWriteStorageEx"};
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*)> provideReadWriteStorage{
       this, "provideReadWriteStorage"};
+  kt::SlaveConnector<void(uint64_t base, uint64_t limit, uint8_t*, double readLatency, double writeLatency)>
+      provideReadWriteStorageEx{this, "provideReadWriteStorageEx"};
   kt::SlaveConnector<void(slave_config_t*)> configure{this, "configure"};
   kt::SlaveConnector<void()> reset{this, "reset"};
 };

@@ -1,6 +1,6 @@
 #include "bus/serve_bus.h"
 
-#include "bus/pieces.h"
+#include "bus/single_access.h"
 
 namespace tq {
 
@@ -10,15 +10,8 @@ template <class Access>
 Tx_Result serve(Bus& port, const Transaction<Access>& transaction, bool debug) {
   TransactionAttributes attributes = transaction.attributes();
   attributes.set(TransactionAttributes::kDebug, debug);
-  auto send = [&](uint64_t address, DataTransferRecord& record) {
-    Channel<Access> channel(attributes);
-    DownstreamRequest<Access> request(channel, address, record);
-    return port.doAccess<Access>()(&request);
-  };
-  DataTransferRecord& record = *transaction.record;
-  if (record.bytes() == 0) return send(transaction.address, record);
-  return serveInPieces(
-      transaction.address, record, [](uint64_t at) { return Range::page(at).last; }, send);
+  transaction.record->refuseDirectAccess();
+  return accessOnce<Access>(port, attributes, transaction.address, *transaction.record);
 }
 
 }  // namespace

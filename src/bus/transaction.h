@@ -9,6 +9,10 @@
 
 #include "bus/range.h"
 
+namespace far_atomic {
+struct Operation;
+}
+
 namespace tq {
 
 /// The two kinds of access. What serves both is written once, as a template over them.
@@ -31,6 +35,34 @@ enum class Tx_Result : uint32_t {
   RESET_OCCURRED = 10,
 };
 
+/// What an access does for caches. Ordinary reads and writes are Default.
+enum class Operation : uint32_t {
+  ReadNoSnoop = 0,
+  ReadOnce = 1,
+  ReadClean = 2,
+  ReadShared = 3,
+  ReadNotSharedDirty = 4,
+  ReadUnique = 5,
+  CleanShared = 6,
+  CleanInvalid = 7,
+  MakeInvalid = 8,
+  CleanUnique = 9,
+  MakeUnique = 10,
+  WriteNoSnoop = 11,
+  PseudoWriteOnce = 12,
+  WriteUnique = 13,
+  WriteLineUnique = 14,
+  WriteBack = 15,
+  WriteClean = 16,
+  Evict = 17,
+  Default = 18,
+  MemoryBarrier = 19,
+  SynchronisationBarrier = 20,
+  NoOperation = 21,
+  DebugRead = 22,
+  DebugWrite = 23,
+};
+
 struct TransactionAttributes {
   // Bits of the attribute word. The lowest eight are the inner and the outer memory attributes, the next two
   // the shareability.
@@ -39,8 +71,12 @@ struct TransactionAttributes {
   static constexpr uint32_t kInstructionFetch = 1u << 12;
   static constexpr uint32_t kExclusive = 1u << 17;
   static constexpr uint32_t kDebug = 1u << 18;
+  static constexpr uint32_t kSecurityHigh = 1u << 26;  // with kNonSecure, one of four security states
   // Bits of the user flags.
   static constexpr uint32_t kTargetSecure = 1u << 1;  // the label that the attribution labeller writes
+  // The class of a request, in the lowest bits of the request flags. Ordinary accesses are of class 0.
+  static constexpr uint32_t kClassMask = 0xF;
+  static constexpr uint32_t kPayloadClass = 2;  // it is its payload that matters
 
   uint32_t attributes = 0;
   uint32_t masterId = 0xFFFFFFFF;
@@ -54,12 +90,43 @@ struct TransactionAttributes {
   constexpr bool isNonSecure() const { return has(kNonSecure); }
   constexpr bool isExclusive() const { return has(kExclusive); }
   constexpr bool isDebug() const { return has(kDebug); }
+  constexpr uint32_t shareability() const { return attributes >> 8 & 3; }
+  constexpr uint32_t requestClass() const { return requestFlags & kClassMask; }
 
   constexpr auto operator<=>(const TransactionAttributes&) const = default;
 
   static const TransactionAttributes kNone;
 };
 inline constexpr TransactionAttributes TransactionAttributes::kNone;
+
+/// Something that a request brings to its target beside the data, by a type that both know.
+struct UserPayloadBase {
+  static constexpr uint32_t kFarAtomic = 2;  // `payload` is a far_atomic::Operation
+
+  UserPayloadBase(uint32_t type, uint64_t value, void* payload)
+      : value(value), payload(payload), type(type) {}
+  virtual ~UserPayloadBase() = default;
+
+  uint64_t value;
+  void* payload;
+  uint32_t type;
+};
+
+/// What few accesses carry. Those that `isSpecial` find their way each for itself and end at an end point of
+/// their own, so that all others are spared the questions.
+struct AccessExtras {
+  Operation operation = Operation::Default;
+  uint32_t operationArg1 = 0;  // for masters and slaves that know what they mean
+  uint32_t operationArg2 = 0;
+  uint8_t operationFlag = 0;
+  UserPayloadBase* userPayload = nullptr;
+  /// Only asks for host memory, also for a part of a page and for memory with a latency.
+  bool asksForHostMemory = false;
+  uint64_t directLatency = 0;  // of the host memory, in ticks for each byte
+  uint64_t latency = 0;        // what the access took downstream, in ticks: whoever takes time adds to it
+
+  bool isSpecial() const { return operation != Operation::Default || userPayload || asksForHostMemory; }
+};
 
 /// The data of one access and what its target answers beside them. It travels unchanged from hop to hop.
 struct DataTransferRecord {
@@ -77,8 +144,18 @@ struct DataTransferRecord {
   const uint8_t* directReadPtr = nullptr;
   uint8_t* directWritePtr = nullptr;
 
+  AccessExtras* extras = nullptr;  // mostly none
+
   uint32_t beatSize() const { return widthCode < 0 ? 0 : 1u << widthCode; }
   uint64_t bytes() const { return uint64_t{beats} * beatSize(); }
+
+  bool isSpecial() const { return extras && extras->isSpecial(); }
+  /// The operation that the access performs at its target. It travels as a read, but it writes.
+  far_atomic::Operation* atomic() const {
+    const UserPayloadBase* payload = extras ? extras->userPayload : nullptr;
+    const bool isAtomic = payload && payload->type == UserPayloadBase::kFarAtomic;
+    return isAtomic ? static_cast<far_atomic::Operation*>(payload->payload) : nullptr;
+  }
 
   void refuseDirectAccess() {
     directRequested = false;

@@ -88,7 +88,10 @@ void ConnectorBase::unbindAll() {
   while (!from_.empty()) from_.back()->unbind(*this);
 }
 
-bool ConnectorBase::isUnbound() { return behaviours()->empty(); }
+bool ConnectorBase::isUnbound() {
+  if (!active_) getActiveBehaviourList();
+  return active_->empty() && defaults_->empty();
+}
 
 void ConnectorBase::setLocal(bool local) {
   invalidate();

@@ -72,8 +72,9 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
   if (inReset_ && !request.attributes().isDebug()) activeDuringReset_.fire();
   const Range page = Range::page(request.address);
   request.translate(page, page.first);
-  RemapRequest question{
-      .attributes = request.channel->attributes, .address = request.address, .isRead = Access::isRead};
+  RemapRequest question{.attributes = request.channel->attributes,
+                        .address = request.address,
+                        .isRead = Access::isRead && !request.record->atomic()};
   // The answer may take simulated time, and others may ask meanwhile.
   const uint32_t answer = control_.remap.isUnbound() ? kPass : control_.remap(question);
   if (answer < tqbus_m_.size() && !tqbus_m_[answer].template doAccess<Access>().isUnbound()) {

@@ -10,9 +10,9 @@ namespace tq {
 
 namespace {
 
-constexpr uint32_t kFarAtomic = 2;  // a class of requests
-
-uint32_t requestClass(const TransactionAttributes& attributes) { return attributes.requestFlags & 0xF; }
+bool isFarAtomic(const TransactionAttributes& attributes) {
+  return attributes.requestClass() == TransactionAttributes::kPayloadClass;
+}
 uint64_t bytesOf(int32_t widthCode) { return widthCode < 0 ? 0 : uint64_t{1} << widthCode; }
 
 const std::vector<kt::KTEventFieldType::EnumEntry> kSecurity{{0, "Secure"}, {1, "NonSecure"}};
@@ -189,17 +189,18 @@ bool TQBusExclusiveMonitor::isOfInterest(const TransactionAttributes& attributes
   const uint32_t inner = attributes.attributes & 0xF, outer = attributes.attributes >> 4 & 0xF;
   if (monitorAccessLevel_ == 1 && (isWriteBack(inner) || isWriteBack(outer))) return false;
   if (monitorAccessLevel_ == 2 && ((inner | outer) & kAllocate)) return false;
-  if (attributes.isDebug() && requestClass(attributes) != kFarAtomic) return false;
-  return (attributes.attributes >> 8 & 3) <= shareabilityDomain_;
+  if (attributes.isDebug() && !isFarAtomic(attributes)) return false;
+  return attributes.shareability() <= shareabilityDomain_;
 }
 
 uint32_t TQBusExclusiveMonitor::remap(RemapRequest& request) {
   TransactionAttributes& attributes = request.attributes;
-  const bool isAtomic = requestClass(attributes) == kFarAtomic, isExclusive = attributes.isExclusive();
+  const bool isAtomic = isFarAtomic(attributes), isExclusive = attributes.isExclusive();
   if (!enabled_ || !isOfInterest(attributes)) return kPass;
   if (request.isRead && !isExclusive && !isAtomic) return kPass;
 
-  const Master master{attributes.masterId, attributes.isNonSecure()};
+  const Master master{attributes.masterId, attributes.isNonSecure(),
+                      attributes.has(TransactionAttributes::kSecurityHigh)};
   auto& watch = watches_[master];
   if (!watch) watch = std::make_unique<Watch>(*this, master);
   if (isAtomic) {
@@ -332,7 +333,7 @@ void TQBusExclusiveMonitor::takeBackDirectStores(const Master& master, uint64_t 
   if (writers == directStores_.end()) return;
   const bool mayBreakIn = std::ranges::any_of(writers->second, [&](const Master& writer) {
     return (writer.id != master.id || monitorNonExclusiveStores_) &&
-           (writer.nonSecure == master.nonSecure || !matchSecureState_);
+           (writer.hasStateOf(master) || !matchSecureState_);
   });
   if (!mayBreakIn) return;
   directStores_.erase(writers);

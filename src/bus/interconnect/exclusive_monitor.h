@@ -35,10 +35,14 @@ class TQBusExclusiveMonitor final : public Gate {
   };
   enum class TransactionType : uint8_t { LDREX = 0, STREX = 1, STORE = 2 };
 
-  /// A master in one security state.
+  /// A master in one of its four security states.
   struct Master {
     uint32_t id = 0;
     bool nonSecure = false;
+    bool securityHigh = false;
+    bool hasStateOf(const Master& other) const {
+      return nonSecure == other.nonSecure && securityHigh == other.securityHigh;
+    }
     auto operator<=>(const Master&) const = default;
   };
   struct Monitor {
@@ -64,7 +68,7 @@ class TQBusExclusiveMonitor final : public Gate {
 
   uint64_t granule(uint64_t address) const { return address >> log2GranuleSize_ << log2GranuleSize_; }
   bool securityMatches(const Monitor& monitor, const Master& master) const {
-    return !matchSecureState_ || monitor.owner.nonSecure == master.nonSecure;
+    return !matchSecureState_ || monitor.owner.hasStateOf(master);
   }
   template <class Access>
   bool concerns(const DownstreamRequest<Access>& request, const Master& master, const Monitor& monitor,

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "bus/bus_slave.h"
+#include "bus/event_log.h"
+#include "bus/far_atomic.h"
 #include "bus/masters/transaction_generator.h"
 
 namespace tq {
@@ -36,12 +38,12 @@ struct Shared final : kt::WroughtComponent {
 /// One access of a story: whose, what, where, and whether it succeeds.
 struct Step {
   int master;
-  enum What { Load, Store, PlainStore, MapChange } what;
+  enum What { Load, Store, PlainStore, Atomic, MapChange } what;
   uint64_t address;
   bool succeeds = true;
   int width = 4;
 };
-constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore,
+constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore, Atomic = Step::Atomic,
                MapChange = Step::MapChange;
 
 struct Story {
@@ -68,11 +70,26 @@ TEST_P(ExclusiveMonitor, Tells) {
     exclusive[master]->setExclusive(true);
   }
 
+  slave_config_t config{.atomicsServed = true};
+  shared.ram.configure(&config);
+  test::EventLog log(dynamic_cast<kt::WroughtComponent&>(*board->findChild("monitor")), "GLOBAL_MONITOR");
+
   uint32_t number = 0;
   for (const Step& step : GetParam().steps) {
     SCOPED_TRACE("step " + std::to_string(++number));
     if (step.what == MapChange) {
       shared.ram.setAccess(step.address, step.address + 0x1000, accessType::ReadWrite, accessMode::Memory);
+      continue;
+    }
+    if (step.what == Atomic) {
+      std::unique_ptr<RandomContextTransactionGenerator> any(
+          controls[step.master]->createRandomContextTransactionGenerator());
+      auto add = far_atomic::Operation::of<uint32_t>(far_atomic::far_atomic_op_t::Add, 1);
+      log.take();
+      EXPECT_TRUE(any->atomic(plain[step.master]->attributes(), step.address, add));
+      const auto events = log.take();
+      ASSERT_EQ(events.size(), step.succeeds);
+      for (const std::string& event : events) EXPECT_TRUE(event.ends_with("TRIGGER=7")) << event;
       continue;
     }
     uint32_t value = number;
@@ -112,6 +129,9 @@ INSTANTIATE_TEST_SUITE_P(
                {0, Load, 0x100},
                {1, PlainStore, 0x100},
                {0, Store, 0x100, false}}},
+        Story{"AnAtomicOperationClears",
+              {},
+              {{0, Load, 0x100}, {1, Atomic, 0x104, false}, {1, Atomic, 0x100}, {0, Store, 0x100, false}}},
         Story{"ThoughNotNextToTheGranule",
               {},
               {{1, PlainStore, 0x104}, {0, Load, 0x100}, {1, PlainStore, 0x104}, {0, Store, 0x100}}},

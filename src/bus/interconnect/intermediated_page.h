@@ -3,6 +3,7 @@
 
 #include "bus/interconnect/remap_request.h"
 #include "bus/masters/route_table.h"
+#include "bus/single_access.h"
 
 namespace tq {
 
@@ -33,7 +34,10 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
                                       private IntermediatedPage {
  public:
   IntermediatedChannelEnd(RemapTransactionIntermediary& intermediary, Channel<Access>& channel, Bus& output)
-      : IntermediatedPage(intermediary), channel_(channel), behind_(output, channel.attributes) {}
+      : IntermediatedPage(intermediary),
+        channel_(channel),
+        output_(output),
+        behind_(output, channel.attributes) {}
 
   Tx_Result handle(DownstreamRequest<Access>& request) override {
     request.record->refuseDirectAccess();
@@ -47,16 +51,14 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
   const TransactionAttributes& attributes() const override { return behind_.attributes(); }
 
   Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
-    if (isRevoked_) behind_.forget(Range::all());  // nobody tells of further changes
-    const Tx_Result result = behind_.access(address, record);
+    if (!channel_.reusable) behind_.forget(Range::all());  // nobody tells of further changes
+    const Tx_Result result = record.isSpecial() ? accessOnce<Access>(output_, attributes(), address, record)
+                                                : behind_.access(address, record);
     record.refuseDirectAccess();
     return result;
   }
 
-  void channelRevoked() override {
-    isRevoked_ = true;
-    behind_.forget(Range::all());
-  }
+  void channelRevoked() override { behind_.forget(Range::all()); }
 
  private:
   void close() override {
@@ -65,8 +67,8 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
   }
 
   Channel<Access>& channel_;
+  Bus& output_;
   RouteTable<Access, 1> behind_;
-  bool isRevoked_ = false;
 };
 
 }  // namespace tq

@@ -45,7 +45,7 @@ class RemapRequest {
   /// What is changed here is changed for everyone behind the mapper.
   TransactionAttributes& attributes;
   const uint64_t address;
-  const bool isRead;
+  const bool isRead;  // and nothing else: an atomic operation also writes
 
   uint64_t page() const { return Range::page(address).first; }
 

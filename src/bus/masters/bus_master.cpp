@@ -1,6 +1,10 @@
 #include "bus/masters/bus_master.h"
 
+#include <bit>
+
+#include "bus/far_atomic.h"
 #include "bus/masters/transaction_generator.h"
+#include "bus/single_access.h"
 
 namespace tq {
 
@@ -31,20 +35,64 @@ RouteTables& BusMaster::routes(const TransactionAttributes& attributes) {
   return routes_.try_emplace(attributes, tqbus_m_, attributes).first->second;
 }
 
+template <class Access>
+Tx_Result BusMaster::access(const TransactionAttributes& attributes, uint64_t address,
+                            DataTransferRecord& record) {
+  if (!record.isSpecial()) {
+    if constexpr (Access::isRead) {
+      return routes(attributes).read.access(address, record);
+    } else {
+      return routes(attributes).write.access(address, record);
+    }
+  }
+  const uint32_t resets = resets_;
+  const Tx_Result result = accessOnce<Access>(tqbus_m_, attributes, address, record);
+  return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
+}
+
+bool BusMaster::atomic(const TransactionAttributes& attributes, uint64_t address,
+                       far_atomic::Operation& operation) {
+  if (!operation.isWellFormed() || address % std::max<uint8_t>(operation.byteSize, 1)) {
+    operation.response = Tx_Result::SLVERR;
+    return false;
+  }
+  constexpr uint32_t kUnusedByPayloads = 1u << 22;
+  TransactionAttributes asRequest = attributes;
+  asRequest.set(kUnusedByPayloads, false);
+  asRequest.userFlags &= ~1u;
+  asRequest.requestFlags =
+      (asRequest.requestFlags & ~TransactionAttributes::kClassMask) | TransactionAttributes::kPayloadClass;
+
+  UserPayloadBase payload(UserPayloadBase::kFarAtomic, 64, &operation);
+  AccessExtras extras{.userPayload = &payload};
+  // Whoever looks at the access on its way sees as many bytes as the operation has.
+  uint8_t data[16] = {};
+  DataTransferRecord record{
+      .data = data, .widthCode = std::bit_width(operation.byteSize) - 1, .extras = &extras};
+  access<AccessRead>(asRequest, address, record);
+  return operation.serviced;
+}
+
 void BusMaster::forget(uint64_t base, uint64_t size) {
   const Range changed = Range::ofSize(base, size);
   for (auto& [attributes, routes] : routes_) {
     routes.read.forget(changed);
     routes.write.forget(changed);
   }
-  if (observer_ && !changed.empty()) observer_->invalidateRange(changed);
+  if (changed.empty()) return;
+  observers_.each([&](BusMasterObserver* observer) { observer->invalidateRange(changed); });
 }
 
 void BusMaster::resetAccesses() {
+  ++resets_;
   for (auto& [attributes, routes] : routes_) {
     routes.read.reset();
     routes.write.reset();
   }
 }
+
+template Tx_Result BusMaster::access<AccessRead>(const TransactionAttributes&, uint64_t, DataTransferRecord&);
+template Tx_Result BusMaster::access<AccessWrite>(const TransactionAttributes&, uint64_t,
+                                                  DataTransferRecord&);
 
 }  // namespace tq

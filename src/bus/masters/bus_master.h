@@ -6,6 +6,7 @@
 
 #include "bus/masters/route_table.h"
 #include "components/component_type.h"
+#include "framework/listeners.h"
 
 namespace tq {
 
@@ -30,9 +31,18 @@ class BusMaster final : public kt::WroughtComponent {
   static const kt::ComponentType& type();
   explicit BusMaster(const kt::Creation& creation);
 
-  /// Stays valid as long as the master.
+  /// Any access, special ones as well.
+  template <class Access>
+  Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
+  /// Changes memory at its target in one request. The outcome is in the operation. False when nobody there
+  /// performs it; what can't be performed anywhere isn't sent.
+  bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation);
+
+  /// What is known for these attributes. It stays valid as long as the master.
   RouteTables& routes(const TransactionAttributes& attributes);
-  void setObserver(BusMasterObserver* observer) { observer_ = observer; }
+  /// Each hears of every change.
+  void addObserver(BusMasterObserver& observer) { observers_.add(&observer); }
+  void removeObserver(BusMasterObserver& observer) { observers_.remove(&observer); }
 
  private:
   void forget(uint64_t base, uint64_t size);
@@ -42,7 +52,8 @@ class BusMaster final : public kt::WroughtComponent {
   kt::Signal reset_;
   Bus tqbus_m_;
   std::map<TransactionAttributes, RouteTables> routes_;
-  BusMasterObserver* observer_ = nullptr;
+  kt::Listeners<BusMasterObserver*> observers_;
+  uint32_t resets_ = 0;
   bool inReset_ = false;
 };
 

@@ -2,6 +2,21 @@
 
 namespace tq {
 
+void TransactionGeneratorBase::registerObserver(BusMasterObserver& observer) {
+  observers_.push_back(&observer);
+  master_.addObserver(observer);
+}
+
+void TransactionGeneratorBase::forgetObservers() {
+  for (BusMasterObserver* observer : observers_) master_.removeObserver(*observer);
+  observers_.clear();
+}
+
+void TransactionGenerator::setBusMasterObserver(BusMasterObserver* observer) {
+  forgetObservers();
+  if (observer) registerObserver(*observer);
+}
+
 void TransactionGenerator::setAttributes(const TransactionAttributes& attributes) {
   if (attributes == attributes_) return;
   attributes_ = attributes;
@@ -20,6 +35,12 @@ void TransactionGenerator::setMasterId(uint32_t id) {
   setAttributes(changed);
 }
 
+void TransactionGenerator::setUserFlags(uint32_t flags) {
+  TransactionAttributes changed = attributes_;
+  changed.userFlags = flags;
+  setAttributes(changed);
+}
+
 RouteTables& TransactionGenerator::routes(bool debug) {
   if (!routes_[debug]) {
     TransactionAttributes attributes = attributes_;
@@ -34,8 +55,10 @@ bool TransactionGenerator::readBurst(uint64_t address, void* data, int widthCode
   DataTransferRecord record{.data = static_cast<uint8_t*>(data),
                             .beats = beats,
                             .widthCode = widthCode,
-                            .beatResults = beatResults};
+                            .beatResults = beatResults,
+                            .extras = &extras_};
   lastResult_ = routes(debug).read.access(address, record);
+  lastHost_ = record.directReadPtr;
   return lastResult_ == Tx_Result::OK;
 }
 
@@ -45,23 +68,38 @@ bool TransactionGenerator::writeBurst(uint64_t address, const void* data, int wi
   DataTransferRecord record{.data = static_cast<uint8_t*>(const_cast<void*>(data)),
                             .beats = beats,
                             .widthCode = widthCode,
-                            .beatResults = beatResults};
+                            .beatResults = beatResults,
+                            .extras = &extras_};
   lastResult_ = routes(debug).write.access(address, record);
+  // lastWasCacheable_ = record.directReadPtr || record.directWritePtr;
   return lastResult_ == Tx_Result::OK;
 }
 
-bool TransactionGenerator::requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access) {
-  DataTransferRecord question{.beats = 0};
-  const Range page = Range::page(address);
-  if (forReading) {
-    routes(false).read.access(address, question);
-    const uint8_t* host = routes(false).read.direct(page.first, 1);
-    access = {page, const_cast<uint8_t*>(host)};
-  } else {
-    routes(false).write.access(address, question);
-    access = {page, routes(false).write.direct(page.first, 1)};
+bool TransactionGenerator::requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access,
+                                               AccessExtras extras) {
+  extras.asksForHostMemory = true;
+  access = {};
+  for (const bool reads : {forReading, !forReading}) {
+    DataTransferRecord question{.beats = 0, .directRequested = true, .extras = &extras};
+    uint8_t* host;
+    if (reads) {
+      master_.access<AccessRead>(attributes_, address, question);
+      host = const_cast<uint8_t*>(question.directReadPtr);
+    } else {
+      master_.access<AccessWrite>(attributes_, address, question);
+      host = question.directWritePtr;
+    }
+    if (reads == forReading) {
+      if (!host) return false;
+      access.window = question.directWindow;
+      access.host = host;
+    } else if (host != access.host || question.directWindow != access.window) {
+      break;
+    }
+    (reads ? access.mayRead : access.mayWrite) = true;
+    (reads ? access.readLatency : access.writeLatency) = extras.directLatency;
   }
-  return access.host != nullptr;
+  return true;
 }
 
 }  // namespace tq

@@ -10,15 +10,40 @@
 
 namespace tq {
 
-/// Host memory that stands for a range of bus addresses, until the observer of the master is told otherwise.
+/// Host memory that stands for a range of bus addresses, until the observers of the master are told
+/// otherwise.
 struct DirectAccess {
   Range window;
-  uint8_t* host = nullptr;  // of the window's first byte; to be written only when asked for writing
+  uint8_t* host = nullptr;  // of the window's first byte
+  bool mayRead = false;
+  bool mayWrite = false;
+  uint64_t readLatency = 0;  // what an access through the bus would take, in ticks for each byte
+  uint64_t writeLatency = 0;
 };
 
-class TransactionGenerator {
+/// What all generators of a master can do.
+class TransactionGeneratorBase {
  public:
-  explicit TransactionGenerator(BusMaster& master) : master_(master) {}
+  explicit TransactionGeneratorBase(BusMaster& master) : master_(master) {}
+  TransactionGeneratorBase(const TransactionGeneratorBase&) = delete;
+  TransactionGeneratorBase& operator=(const TransactionGeneratorBase&) = delete;
+  ~TransactionGeneratorBase() { forgetObservers(); }
+
+  /// The observer hears of every change of the bus map as long as the generator lives.
+  void registerObserver(BusMasterObserver& observer);
+
+ protected:
+  void forgetObservers();
+
+  BusMaster& master_;
+
+ private:
+  std::vector<BusMasterObserver*> observers_;
+};
+
+class TransactionGenerator : public TransactionGeneratorBase {
+ public:
+  using TransactionGeneratorBase::TransactionGeneratorBase;
 
   const TransactionAttributes& attributes() const { return attributes_; }
   void setAttributes(const TransactionAttributes& attributes);
@@ -26,8 +51,13 @@ class TransactionGenerator {
   void setInstructionFetch(bool on) { setAttribute(TransactionAttributes::kInstructionFetch, on); }
   void setNonSecure(bool on) { setAttribute(TransactionAttributes::kNonSecure, on); }
   void setExclusive(bool on) { setAttribute(TransactionAttributes::kExclusive, on); }
+  void setAttributeBit20(bool on) { setAttribute(1u << 20, on); }
+  void setAttributeBit26(bool on) { setAttribute(TransactionAttributes::kSecurityHigh, on); }
   void setMasterId(uint32_t id);
-  void setBusMasterObserver(BusMasterObserver* observer) { master_.setObserver(observer); }
+  void setUserFlags(uint32_t flags);
+  uint32_t getUserFlags() const { return attributes_.userFlags; }
+  /// In place of those that the generator had; null for none.
+  void setBusMasterObserver(BusMasterObserver* observer);
 
   // Single accesses of 8 to 64 bits. True is success; `lastResult` tells why one failed.
   template <std::unsigned_integral T>
@@ -35,6 +65,7 @@ class TransactionGenerator {
     if (routes_[debug]) {
       if (const uint8_t* host = routes_[debug]->read.direct(address, sizeof(T))) {
         std::memcpy(&value, host, sizeof(T));
+        lastHost_ = host;
         return true;
       }
     }
@@ -45,6 +76,7 @@ class TransactionGenerator {
     if (routes_[debug]) {
       if (uint8_t* host = routes_[debug]->write.direct(address, sizeof(T))) {
         std::memcpy(host, &value, sizeof(T));
+        lastHost_ = host;
         return true;
       }
     }
@@ -66,9 +98,16 @@ class TransactionGenerator {
                   uint8_t* beatResults = nullptr);
 
   Tx_Result lastResult() const { return lastResult_; }
+  /// Whether the target of the last access would serve the next one in the same way, without being asked.
+  bool lastAccessCacheable() const { return lastHost_ != nullptr; }
+  /// What the accesses took downstream since `setLatency(0)`, in scheduler ticks.
+  uint64_t getLatency() const { return extras_.latency; }
+  void setLatency(uint64_t ticks) { extras_.latency = ticks; }
 
-  /// Asks the target for its host memory. False when it keeps it to itself.
-  bool requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access);
+  /// Asks the target for its host memory, for the purpose and, where it is the same memory, for the other one
+  /// as well. False when the target keeps it to itself. What an operation or a payload asks for beside that
+  /// goes into `extras`.
+  bool requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access, AccessExtras extras = {});
 
  private:
   template <class Access>
@@ -77,26 +116,28 @@ class TransactionGenerator {
   void setAttribute(uint32_t bit, bool on);
   RouteTables& routes(bool debug);
 
-  BusMaster& master_;
   TransactionAttributes attributes_;
   RouteTables* routes_[2] = {nullptr, nullptr};  // for ordinary and for debug accesses; null until first used
   Tx_Result lastResult_ = Tx_Result::None;
+  const uint8_t* lastHost_ = nullptr;  // memory that the last access found for the next one
+  AccessExtras extras_;
 };
 
 /// Issues accesses whose attributes differ from one to the next.
-class RandomContextTransactionGenerator {
+class RandomContextTransactionGenerator : public TransactionGeneratorBase {
  public:
-  explicit RandomContextTransactionGenerator(BusMaster& master) : master_(master) {}
+  using TransactionGeneratorBase::TransactionGeneratorBase;
 
   Tx_Result read(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record) {
-    return master_.routes(attributes).read.access(address, record);
+    return master_.access<AccessRead>(attributes, address, record);
   }
   Tx_Result write(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record) {
-    return master_.routes(attributes).write.access(address, record);
+    return master_.access<AccessWrite>(attributes, address, record);
   }
-
- private:
-  BusMaster& master_;
+  /// Changes memory at its target in one request. False when nobody there performs such operations.
+  bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation) {
+    return master_.atomic(attributes, address, operation);
+  }
 };
 
 }  // namespace tq

@@ -59,7 +59,7 @@ Tx_Result MemGating::accessAgain(uint64_t address, DataTransferRecord& record, D
   // No block and no side of the window is smaller than 32 bytes.
   auto endOfBlock = [](uint64_t address) { return address | 31; };
   return tq::serveInPieces(address, record, endOfBlock, [&](uint64_t address, DataTransferRecord& piece) {
-    switch (decide({address, isRead, downstream.attributes()})) {
+    switch (decide({address, isRead && !piece.atomic(), downstream.attributes()})) {
       case tq::kPass:
         return downstream.pass(address, piece);
       case tq::kReadAsZero:

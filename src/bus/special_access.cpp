@@ -1,0 +1,136 @@
+// What a memory page does with accesses that few masters make: cache maintenance, atomic operations and
+// questions for host memory; and with every access where a slave tracks what was written or takes its time.
+#include <algorithm>
+
+#include "bus/bus_slave.h"
+#include "bus/far_atomic.h"
+#include "bus/pieces.h"
+
+namespace tq {
+
+namespace {
+
+/// The kind by which slaves decide whether they serve an access: its operation, as far as others that share
+/// the memory can notice it.
+uint32_t accessKind(Operation operation, const TransactionAttributes& attributes) {
+  static constexpr uint8_t kinds[2][24] = {
+      {0, 0, 0, 0, 0, 0, 6, 7, 8, 21, 21, 11, 11, 11, 11, 11, 11, 21, 18, 19, 20, 21, 22, 23},
+      {1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23}};
+  const bool isShared = attributes.shareability() == 1 || attributes.shareability() == 2;
+  return kinds[isShared][std::min(static_cast<uint32_t>(operation), 23u)];
+}
+
+/// Cache maintenance and barriers: only the device behind the slave knows what they mean.
+constexpr uint32_t kForTheDevice = 0x1A07C0;
+
+}  // namespace
+
+template <class Access>
+Tx_Result MemoryPage::accessSpecially(uint64_t address, DataTransferRecord& record) {
+  const Part& part = partAt(address);
+  if (record.bytes() > part.range.last - address + 1) {
+    return serveInPieces(
+        address, record, [this](uint64_t at) { return partAt(at).range.last; },
+        [&](uint64_t at, DataTransferRecord& piece) { return accessSpecially<Access>(at, piece); });
+  }
+  const slave_config_t& config = slave_.config_;
+  const Operation operation = record.extras ? record.extras->operation : Operation::Default;
+  if (!(config.kindMask >> accessKind(operation, *record.attributes) & 1))
+    return record.finish(Tx_Result::OK);
+
+  far_atomic::Operation* const atomic = record.atomic();
+  const bool isOrdinary = record.attributes->requestClass() == 0;
+  if (atomic && !config.deviceAtomicsAllowed && !config.atomicsServed) return Tx_Result::WONT_PREFETCH;
+  if (record.extras && record.extras->asksForHostMemory) offerHostMemory<Access>(address, record);
+
+  switch (part.mode<Access>()) {
+    case accessMode::Memory:
+      if (atomic && config.atomicsServed && part.writeMode == accessMode::Memory) {
+        return performAtomic(address, record, *atomic);
+      }
+      return isOrdinary ? accessMemorySpecially<Access>(part, address, record) : Tx_Result::WONT_PREFETCH;
+    case accessMode::Device:
+      if (!isOrdinary && !config.deviceAtomicsAllowed) return Tx_Result::WONT_PREFETCH;
+      return accessDevice<Access>(address, record);
+    case accessMode::Abort:
+      if (!atomic) break;
+      atomic->fail(Tx_Result::SLVERR);
+      return Tx_Result::WONT_PREFETCH;
+    case accessMode::Ignore:
+      if (!atomic) break;
+      atomic->answer(std::array<uint8_t, 16>{}.data());
+      return Tx_Result::WONT_PREFETCH;
+  }
+  return access<Access>(address, record);
+}
+
+template <class Access>
+Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, DataTransferRecord& record) {
+  const slave_config_t& config = slave_.config_;
+  if (record.extras && kForTheDevice >> static_cast<uint32_t>(record.extras->operation) & 1) {
+    return accessDevice<Access>(address, record);
+  }
+  if (record.beats == 0 && config.trackUnwrittenReads) {
+    return config.zeroBeatAccessesServed ? Tx_Result::OK : Tx_Result::WONT_PREFETCH;
+  }
+  if (record.beats == 0 || record.attributes->isExclusive())
+    return accessMemory<Access>(part, address, record);
+
+  record.refuseDirectAccess();  // the next access is to come by here as well
+  if (config.trackUnwrittenReads) {
+    if (!unwritten_) (unwritten_ = std::make_unique<std::bitset<kPageSize>>())->set();
+    if constexpr (Access::isRead) {
+      reportUnwritten(address, record);
+    } else {
+      for (uint64_t at = 0; at < record.bytes(); ++at) unwritten_->reset(address - base_ + at);
+    }
+  }
+  if (record.extras) record.extras->latency += record.bytes() * part.latency<Access>();
+  return accessMemory<Access>(part, address, record);
+}
+
+Tx_Result MemoryPage::performAtomic(uint64_t address, const DataTransferRecord& record,
+                                    far_atomic::Operation& operation) {
+  const Part& part = partWithStorage(address);
+  uint8_t* const memory = part.writable + (address - part.range.first);
+  operation.serve(memory);
+  isWritten_ = true;
+  slave_.traceAtomic(address, *record.attributes, operation, memory);
+  return Tx_Result::WONT_PREFETCH;  // the answer is in the operation
+}
+
+template <class Access>
+void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
+  if (!record.directRequested || record.attributes->isExclusive() || slave_.config_.trackUnwrittenReads ||
+      partAt(address).template mode<Access>() != accessMode::Memory) {
+    return;
+  }
+  const Part& part = partWithStorage(address);
+  record.directWindow = part.range;
+  if constexpr (Access::isRead) {
+    record.directReadPtr = part.readable;
+  } else {
+    record.directWritePtr = part.writable;
+    isWritten_ = true;
+  }
+  record.extras->directLatency = part.template latency<Access>();
+  handedOut_ = true;
+}
+
+/// One warning for each beat that has bytes which nobody has written.
+void MemoryPage::reportUnwritten(uint64_t address, const DataTransferRecord& record) {
+  const uint32_t size = record.beatSize();
+  for (uint64_t beat = address; beat < address + record.bytes(); beat += size) {
+    uint64_t masks[2] = {};
+    for (uint32_t byte = 0; byte < size; ++byte) {
+      if (!unwritten_->test((beat & ~uint64_t{size - 1}) - base_ + byte)) continue;
+      masks[byte / 8] |= uint64_t{0xFF} << byte % 8 * 8;
+    }
+    if (masks[0] | masks[1]) slave_.uninitializedRead_.fire(beat, size * 8, masks[0], masks[1]);
+  }
+}
+
+template Tx_Result MemoryPage::accessSpecially<AccessRead>(uint64_t, DataTransferRecord&);
+template Tx_Result MemoryPage::accessSpecially<AccessWrite>(uint64_t, DataTransferRecord&);
+
+}  // namespace tq
