@@ -126,8 +126,8 @@ void Processor::onBuilt() {
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
-  main.setObserver(this);
-  expansion.setObserver(this);
+  main.addObserver(*this);
+  expansion.addObserver(*this);
   bus.connect(main, expansion, idau, master_id);
 
   idau_invalidate_region.setValue.addBinding(this, &Processor::invalidateAttribution);
