@@ -75,6 +75,9 @@ TEST(SecureControl, subsystemRefusesOnlyWhereNobodyLives) {
     }
   }
   EXPECT_EQ(block.get(BoardSecure, 0x008), 0u) << "nothing of this is an error of the board";
+  EXPECT_EQ(block.access(0x32000000, "sp"), "e");
+  dynamic_cast<KALU2_SecureCtrl&>(*block.device).setInternalMemory(32 << 20);
+  EXPECT_EQ(block.access(0x32000000, "sp"), "p") << "large banks reach further";
 }
 
 TEST(SecureControl, tellsTheProtectionControllers) {
@@ -151,6 +154,7 @@ TEST(SecureControl, boardSelectsPeripheralsAndSplitsItsMemories) {
   SecureControlBench block({});
   SignalProbe wait(block.port<kt::Port>("cpuwait_out[1]"));
   block.start();
+  EXPECT_FALSE(block.banks[BoardSecure]->write8(0x001, 0x55));
   EXPECT_TRUE(wait.isActive);
   const uint64_t slot2 = 0x40022000, secureSlot2 = 0x50022000;
   EXPECT_EQ(block.access(slot2, "np"), "e!");
