@@ -54,28 +54,27 @@ const kt::ComponentType& KALU2_Visualisation::type() {
                 {"gui_callback", &Self::updateWindow},
                 {"clock_50Hz", "timer.clk_in"},
                 {&Self::timer, "timer.timer_control"},
-                {"timer.timer_callback", &Self::limitRate}},
+                {"timer.timer_callback", &Self::limitRate},
+                {"LEDS", [](Self& self, uint32_t value) { self.state_.leds = value; }},
+                {"LEDS", [](Self& self) -> uint32_t { return self.state_.leds; }},
+                {"FPGA_LED", [](Self& self, uint32_t value) { self.state_.userLeds = value & 3; }},
+                {"DIP_switches", [](Self& self) -> uint32_t { return reverseBits(self.state_.switches); }},
+                {"FPGA_user_Buttons", &Self::userButtons},
+                {"TouchX", [](Self& self) -> uint32_t { return self.state_.touchX; }},
+                {"TouchY", [](Self& self) -> uint32_t { return self.state_.touchY; }},
+                {"TouchPenDown",
+                 [](Self& self) -> uint32_t { return (self.state_.pressed & PanelState::Pen) != 0; }},
+                {"LCD", &Self::drawDisplay},
+                {"LCD", [](Self&) { return uint64_t{0}; }},
+                {"VGA_RAM.write", &Self::writeVGA},
+                {"VGA_RAM.debugWrite", [](Self&, tq::WriteTransaction write) { return accept(write); }},
+                {"VGA_RAM.read", [](Self&, tq::ReadTransaction read) { return accept(read); }},
+                {"VGA_RAM.debugRead", [](Self&, tq::ReadTransaction read) { return accept(read); }}},
       .make = kt::make<Self>};
   return type;
 }
 
-void KALU2_Visualisation::onBuilt() {
-  state_.limitsRate = rateLimitEnable;
-  LEDS.setValue.addBinding([this](uint32_t value) { state_.leds = value; });
-  LEDS.getValue.addBinding([this] { return uint32_t{state_.leds}; });
-  FPGA_LED.setValue.addBinding([this](uint32_t value) { state_.userLeds = value & 3; });
-  DIP_switches.getValue.addBinding([this] { return uint32_t{reverseBits(state_.switches)}; });
-  FPGA_user_Buttons.getValue.addBinding(
-      [this] { return uint32_t{state_.pressed} & (PanelState::Button0 | PanelState::Button1); });
-  TouchX.getValue.addBinding([this] { return state_.touchX; });
-  TouchY.getValue.addBinding([this] { return state_.touchY; });
-  TouchPenDown.getValue.addBinding([this] { return uint32_t{(state_.pressed & PanelState::Pen) != 0}; });
-  LCD.setValue.addBinding([this](uint64_t pixel) { drawDisplay(pixel); });
-  LCD.getValue.addBinding([] { return uint64_t{0}; });
-  VGA_RAM.write.addBinding([this](tq::WriteTransaction transaction) { return writeVGA(transaction); });
-  VGA_RAM.debugWrite.addBinding(accept<tq::WriteTransaction>);
-  for (auto* access : {&VGA_RAM.read, &VGA_RAM.debugRead}) access->addBinding(accept<tq::ReadTransaction>);
-}
+void KALU2_Visualisation::onBuilt() { state_.limitsRate = rateLimitEnable; }
 
 void KALU2_Visualisation::onInit() {
   if (!wantsWindow()) return;

@@ -30,6 +30,7 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
   std::chrono::milliseconds simulatedTime() {
     return std::chrono::milliseconds(clock_50Hz.currentTicks() * 20);
   }
+  uint32_t userButtons() { return state_.pressed & (PanelState::Button0 | PanelState::Button1); }
   void drawDisplay(uint64_t pixel);
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   uint32_t limitRate();

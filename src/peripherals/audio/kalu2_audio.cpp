@@ -1,6 +1,7 @@
 #include "peripherals/audio/kalu2_audio.h"
 
 #include "bus/bus_slave.h"
+#include "bus/register_bank.h"
 
 const kt::ComponentType& KALU2_Audio::type() {
   static const kt::ComponentType type{
@@ -8,7 +9,9 @@ const kt::ComponentType& KALU2_Audio::type() {
       .description = "KALU2 Audio.",
       .ports = {kt::ownPort<tq::Bus>("tqbus")},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
-      .wires = {{"tqbus", "busslave.tqbus_s"}, {"busslave.device", &KALU2_Audio::registers_}},
+      .wires = {{"tqbus", "busslave.tqbus_s"},
+                {"busslave.device",
+                 tq::registers({.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false})}},
       .make = kt::make<KALU2_Audio>};
   return type;
 }

@@ -43,11 +43,20 @@ const kt::ComponentType& PDCM::type() {
                                            "The target PPU version (0: v0.8 based PPU, 1: v1.1 based PPU)"}},
                            .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
                            .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
-                           .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", &PDCM::registers_}},
+                           .wires = {{"tqbus_s", "busslave.tqbus_s"},
+                                     {"busslave.device", tq::registers({.readSizes = 4, .writeSizes = 4})}},
                            .make = kt::make<PDCM>};
     for (const Domain& domain : kDomains) {
-      if (domain.state) type.ports.push_back(kt::ownPort<kt::Value>(domain.state));
-      if (domain.request) type.ports.push_back(kt::ownPort<Signal>(domain.request));
+      if (domain.state) {
+        type.ports.push_back(kt::ownPort<kt::Value>(domain.state));
+        type.wires.push_back({domain.state, [bit = 1u << domain.index](PDCM& matrix, uint32_t mode) {
+                                matrix.setState(bit, mode);
+                              }});
+      }
+      if (domain.request) {
+        type.ports.emplace_back(
+            domain.request, [&domain](PDCM& matrix) -> Signal& { return matrix.requests_[domain.index]; });
+      }
       const uint32_t always = domain.index == kSystem ? kAlwaysNeedSystem : 0;
       type.unlistedRegisters.push_back(
           {0x200 + 4 * domain.index, "",
@@ -62,17 +71,10 @@ const kt::ComponentType& PDCM::type() {
   return type;
 }
 
-void PDCM::onBuilt() {
-  neededBy_[kSystem] = kAlwaysNeedSystem;
-  for (const Domain& domain : kDomains) {
-    if (!domain.state) continue;
-    static_cast<kt::Value&>(*lookupPort(domain.state))
-        .setValue.addBinding([this, bit = 1u << domain.index](uint32_t mode) {
-          const bool isOn = mode == (ppu_version == 0 ? 0x40 : 0x100);
-          on_ = isOn ? on_ | bit : on_ & ~bit;
-          updateRequests();
-        });
-  }
+void PDCM::setState(uint32_t bit, uint32_t mode) {
+  const bool isOn = mode == (ppu_version == 0 ? 0x40 : 0x100);
+  on_ = isOn ? on_ | bit : on_ & ~bit;
+  updateRequests();
 }
 
 void PDCM::onReset(int) {
@@ -83,7 +85,6 @@ void PDCM::onReset(int) {
 
 void PDCM::updateRequests() {
   for (const Domain& domain : kDomains) {
-    if (domain.request)
-      static_cast<Signal&>(*lookupPort(domain.request)).drive(neededBy_[domain.index] & on_);
+    if (domain.request) requests_[domain.index].drive(neededBy_[domain.index] & on_);
   }
 }

@@ -16,13 +16,13 @@ class PDCM final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
-  void onBuilt() override;
   void onReset(int level) override;
+  void setState(uint32_t bit, uint32_t mode);
   void updateRequests();
 
   uint32_t ppu_version;
 
-  tq::RegisterBank registers_{*this, {.readSizes = 4, .writeSizes = 4}};
+  std::array<kt::Signal, 7> requests_;  // of the domains that have a power policy unit
 
   std::array<uint32_t, 20> neededBy_{};  // a bit for each domain
   uint32_t on_ = 0;                      // likewise

@@ -4,54 +4,48 @@
 
 const kt::ComponentType& KESTR_PeripheralProtectionController::type() {
   using T = KESTR_PeripheralProtectionController;
-  static const kt::ComponentType type{
-      .name = "KESTR_PeripheralProtectionController",
-      .description = "KESTR Subsystem Peripheral Protection Controller",
-      .parameters = {{"NONSEC_MASK",
-                      &T::NONSEC_MASK,
-                      "0x0000",
-                      {0, 0xFFFF},
-                      "16-bit wide mask for security checking of ports: 0 = check, 1 = mask"},
-                     {"DISABLE_GATING", &T::DISABLE_GATING, false, "Disable Memory gating logic"},
-                     {"PORTx_ENABLE",
-                      &T::PORTx_ENABLE,
-                      kt::Hex{0xFFFF},
-                      {0, 0xFFFF},
-                      "Enable (1) or disable (0) port x (where x is between 0-15): enable = 1, disable = 0"}},
-      .ports = {{"idau_invalidate_region", &T::idau_invalidate_region},
-                {"cfg_nonsec", &T::cfg_nonsec},
-                {"cfg_ap", &T::cfg_ap},
-                {"cfg_sec_resp", &T::cfg_sec_resp},
-                kt::ownPort<tq::Bus>("tqbus_m", kPorts),
-                kt::ownPort<tq::Bus>("tqbus_s", kPorts),
-                {"ppc_irq", &T::ppc_irq}},
-      .children =
-          [] {
-            std::vector<kt::Child> mappers;
-            for (uint32_t port = 0; port < kPorts; ++port) {
-              mappers.emplace_back("bus_mapper" + std::to_string(port), tq::TQBusMapper::modifier());
-            }
-            return mappers;
-          }(),
-      .wires = {{"idau_invalidate_region", &T::attributionChanged},
-                {"cfg_nonsec", &T::configure<&T::nonSecure_>},
-                {"cfg_ap", &T::configure<&T::unprivileged_>},
-                {"cfg_sec_resp", &T::setRefusal},
-                {"tqbus_s[*]", "bus_mapper{0..15}.tqbus_s"},
-                {"bus_mapper{0..15}.tqbus_m", "tqbus_m[*]"},
-                {"bus_mapper{0..15}.control", &T::remap}},
-      .make = kt::make<T>};
+  static const kt::ComponentType type = [] {
+    kt::ComponentType type{
+        .name = "KESTR_PeripheralProtectionController",
+        .description = "KESTR Subsystem Peripheral Protection Controller",
+        .parameters =
+            {{"NONSEC_MASK",
+              &T::NONSEC_MASK,
+              "0x0000",
+              {0, 0xFFFF},
+              "16-bit wide mask for security checking of ports: 0 = check, 1 = mask"},
+             {"DISABLE_GATING", &T::DISABLE_GATING, false, "Disable Memory gating logic"},
+             {"PORTx_ENABLE",
+              &T::PORTx_ENABLE,
+              kt::Hex{0xFFFF},
+              {0, 0xFFFF},
+              "Enable (1) or disable (0) port x (where x is between 0-15): enable = 1, disable = 0"}},
+        .ports = {{"idau_invalidate_region", &T::idau_invalidate_region},
+                  {"cfg_nonsec", &T::cfg_nonsec},
+                  {"cfg_ap", &T::cfg_ap},
+                  {"cfg_sec_resp", &T::cfg_sec_resp},
+                  kt::ownPort<tq::Bus>("tqbus_m", kPorts),
+                  kt::ownPort<tq::Bus>("tqbus_s", kPorts),
+                  {"ppc_irq", &T::ppc_irq}},
+        .wires = {{"idau_invalidate_region", &T::attributionChanged},
+                  {"cfg_nonsec", &T::configure<&T::nonSecure_>},
+                  {"cfg_ap", &T::configure<&T::unprivileged_>},
+                  {"cfg_sec_resp", &T::setRefusal},
+                  {"tqbus_s[*]", "bus_mapper{0..15}.tqbus_s"},
+                  {"bus_mapper{0..15}.tqbus_m", "tqbus_m[*]"},
+                  {"bus_mapper{0..15}.control", &T::remap},
+                  {"cfg_nonsec", [](T& t) { return t.nonSecure_; }},
+                  {"cfg_ap", [](T& t) { return t.unprivileged_; }},
+                  {"cfg_sec_resp", [](T& t) { return t.answersWithError_; }}},
+        .make = kt::make<T>};
+    for (uint32_t port = 0; port < kPorts; ++port) {
+      const std::string mapper = "bus_mapper" + std::to_string(port);
+      type.children.push_back({mapper, tq::TQBusMapper::modifier()});
+      type.wires.push_back({mapper + ".control", [port](T& t) -> kt::Port& { return t.mappers_[port]; }});
+    }
+    return type;
+  }();
   return type;
-}
-
-void KESTR_PeripheralProtectionController::onBuilt() {
-  for (uint32_t port = 0; port < kPorts; ++port) {
-    mappers_[port] =
-        static_cast<tq::TQBusMapperControl*>(lookupPort("bus_mapper" + std::to_string(port) + ".control"));
-  }
-  cfg_nonsec.getValue.addBinding([this] { return nonSecure_; });
-  cfg_ap.getValue.addBinding([this] { return unprivileged_; });
-  cfg_sec_resp.getValue.addBinding([this] { return answersWithError_; });
 }
 
 void KESTR_PeripheralProtectionController::onReset(int) {
@@ -68,7 +62,7 @@ void KESTR_PeripheralProtectionController::configure(uint32_t value) {
 
 void KESTR_PeripheralProtectionController::forgetRoutes(uint32_t ports) {
   for (uint32_t port = 0; port < kPorts; ++port) {
-    if (ports >> port & 1) mappers_[port]->allBusMapChanging();
+    if (ports >> port & 1) mappers_[port].allBusMapChanging();
   }
 }
 

@@ -19,7 +19,6 @@ class KESTR_PeripheralProtectionController final : public kt::WroughtComponent {
  private:
   static constexpr uint32_t kPorts = 16;
 
-  void onBuilt() override;
   void onReset(int level) override;
 
   uint32_t remap(uint32_t port, tq::RemapRequest& request);
@@ -40,7 +39,7 @@ class KESTR_PeripheralProtectionController final : public kt::WroughtComponent {
   kt::ValueState cfg_sec_resp;
   kt::StateSignal ppc_irq;
 
-  std::array<tq::TQBusMapperControl*, kPorts> mappers_{};
+  std::array<tq::TQBusMapperControl, kPorts> mappers_;
   // A bit for each port.
   uint32_t nonSecure_ = 0;
   uint32_t unprivileged_ = 0;

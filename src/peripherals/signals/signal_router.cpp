@@ -5,12 +5,16 @@ namespace {
 constexpr uint8_t kNone = 0xFF;
 enum Processors { Both, First, Second };
 
-/// The inputs, and the line that each drives on the four kinds of platform.
-constexpr struct {
+}  // namespace
+
+/// An input, and the line that it drives on the four kinds of platform.
+struct SignalRouter::Input {
   const char* name;
   uint8_t lines[4];
   Processors processors = Both;
-} kInputs[] = {
+};
+
+const SignalRouter::Input SignalRouter::kInputs[] = {
     {"uart0_rx", {0, 32, 32, 32}},
     {"uart0_tx", {1, 33, 33, 33}},
     {"uart1_rx", {2, 34, 34, 34}},
@@ -90,8 +94,6 @@ constexpr struct {
     {"timer3", {kNone, kNone, 27, 27}},
 };
 
-}  // namespace
-
 const kt::ComponentType& SignalRouter::type() {
   static const kt::ComponentType type = [] {
     kt::ComponentType type{.name = "SignalRouter",
@@ -105,22 +107,20 @@ const kt::ComponentType& SignalRouter::type() {
                                            "0:KALU2/KALU3 ; 1:KESTR Kit ; 2:DRX-610/DRX-710 ; 3:NEBU"}},
                            .ports = {{"IRQ0", &SignalRouter::IRQ0}, {"IRQ1", &SignalRouter::IRQ1}},
                            .make = kt::make<SignalRouter>};
-    for (const auto& input : kInputs) type.ports.push_back(kt::ownPort<kt::Signal>(input.name));
+    for (const Input& input : kInputs) {
+      type.ports.push_back(kt::ownPort<kt::Signal>(input.name));
+      type.wires.push_back({input.name, [&input](SignalRouter& router, kt::Signal::State state) {
+                              router.forward(input, state);
+                            }});
+    }
     return type;
   }();
   return type;
 }
 
-void SignalRouter::onBuilt() {
-  for (const auto& input : kInputs) {
-    const uint32_t line = input.lines[platform_type];
-    if (line == kNone) continue;
-    auto& port = static_cast<kt::Signal&>(*lookupPort(input.name));
-    if (input.processors != Second) {
-      port.setValue.addBinding([this, line](kt::Signal::State state) { IRQ0[line].setValue(state); });
-    }
-    if (input.processors != First) {
-      port.setValue.addBinding([this, line](kt::Signal::State state) { IRQ1[line].setValue(state); });
-    }
-  }
+void SignalRouter::forward(const Input& input, kt::Signal::State state) {
+  const uint32_t line = input.lines[platform_type];
+  if (line == kNone) return;
+  if (input.processors != Second) IRQ0[line].setValue(state);
+  if (input.processors != First) IRQ1[line].setValue(state);
 }

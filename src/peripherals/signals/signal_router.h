@@ -14,8 +14,10 @@ class SignalRouter final : public kt::WroughtComponent {
 
  private:
   static constexpr uint32_t kLines = 128;
+  struct Input;
+  static const Input kInputs[];
 
-  void onBuilt() override;
+  void forward(const Input& input, kt::Signal::State state);
 
   uint32_t platform_type;
   std::array<kt::Signal, kLines> IRQ0, IRQ1;  // of the first and the second processor

@@ -16,6 +16,12 @@ constexpr uint32_t kTransmitEmpty = 1 << 0, kTransmitNotFull = 1 << 1, kReceiveN
 // Bits of the DMA register.
 constexpr uint32_t kReceiveDma = 1 << 0, kTransmitDma = 1 << 1;
 
+constexpr tq::RegisterRules kRules{.readSizes = ~0u,
+                                   .writeSizes = ~0u,
+                                   .mustBeAligned = false,
+                                   .registersStartAtWords = true,
+                                   .reportsUnknownAddresses = true};
+
 }  // namespace
 
 const kt::ComponentType& QS417_SSP_KALU2::type() {
@@ -40,7 +46,7 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
       .children = {{"prescaler", kt::ClockDivider::type()},
                    {"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", &T::registers_},
+                {"busslave.device", tq::registers(kRules)},
                 {"clk", "prescaler.clk_in"},
                 {"prescaler.clk_out", "clkout"},
                 {"rxd", &T::receive}},

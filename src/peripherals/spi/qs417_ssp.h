@@ -32,12 +32,6 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
   void requestReceiveDma();
   void updateInterrupts();
 
-  tq::RegisterBank registers_{*this,
-                              {.readSizes = ~0u,
-                               .writeSizes = ~0u,
-                               .mustBeAligned = false,
-                               .registersStartAtWords = true,
-                               .reportsUnknownAddresses = true}};
   kt::Signal rorintr, rtintr, rxintr, txintr, intr;
   kt::Value txd, rxd;
   QD903_DMAC_DmaPortProtocol rx_dma_port, tx_dma_port;

@@ -46,13 +46,13 @@ const kt::ComponentType& KESTR3_SystemInfo::type() {
               "Norlith XPL-745 based Debug infrastructure Included. 0:No, 1: Yes"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
         .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}}},
-        .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", &Self::device}},
-        .registers = {{0x000, "SOC_INDENTITY", kt::constant(0x7E00043B), ""},
-                      {0x004, "SYS_CONFIG0", reads(&Self::configuration0), ""},
-                      {0x008, "SYS_CONFIG1", reads(&Self::configuration1), ""}},
+        .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", tq::registers({.writeSizes = 4})}},
+        .registers = {{0x000, "SOC_INDENTITY", kt::constant(0x7E00043B)},
+                      {0x004, "SYS_CONFIG0", reads(&Self::configuration0)},
+                      {0x008, "SYS_CONFIG1", reads(&Self::configuration1)}},
         .unlistedRegisters = identification(0x58),
         .make = kt::make<Self>};
-    type.unlistedRegisters.push_back({0xFC8, "", kt::constant(0x74A0043B), ""});
+    type.unlistedRegisters.push_back({0xFC8, "", kt::constant(0x74A0043B)});
     return type;
   }();
   return type;
@@ -90,7 +90,7 @@ const kt::ComponentType& KESTR_CPUIdentity::type() {
       .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}}},
       .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", &Self::device}},
-      .registers = {{0x000, "CPU_IDENTITY", reads(&Self::identity), ""}},
+      .registers = {{0x000, "CPU_IDENTITY", reads(&Self::identity)}},
       .unlistedRegisters = identification(0x55),
       .make = kt::make<Self>};
   return type;

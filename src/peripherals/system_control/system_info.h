@@ -22,8 +22,6 @@ class KESTR3_SystemInfo final : public kt::WroughtComponent {
   uint32_t CPU0_TCM_BANK_NUM, CPU1_TCM_BANK_NUM, CPU2_TCM_BANK_NUM, CPU3_TCM_BANK_NUM;
   bool HAS_CRYPTO;
   bool HAS_NSS;
-
-  tq::RegisterBank device{*this, {.writeSizes = 4}};
 };
 
 class KESTR_CPUIdentity final : public kt::WroughtComponent {

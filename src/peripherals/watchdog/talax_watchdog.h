@@ -48,7 +48,6 @@ class TALAX_Watchdog final : public kt::WroughtComponent {
   tq::Bus tqbus_s;
   kt::Signal reset_in;
   kt::TimerControl timer;
-  tq::RegisterBank registers_{*this, {.writeSizes = 4}};
 
   uint32_t load_ = 0;
   uint32_t interrupt_ = 0;
