@@ -18,13 +18,17 @@ enum ContextIndex { userContext, machineContext, machineWithUserData };
 
 }  // namespace
 
+template <class T>
+Core::Zeros<T> Core::zeros(size_t count) {
+  Zeros<T> memory(static_cast<T*>(std::calloc(count, sizeof(T))));
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+
 Core::Core(Surroundings& surroundings) : surroundings_(surroundings), ops_(new Op[kOpCapacity]) {
-  for (auto& owner : contexts_) {
-    owner.reset(static_cast<Context*>(std::calloc(1, sizeof(Context))));
-    if (!owner) throw std::bad_alloc();
-  }
-  contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
-  contexts_[machineWithUserData]->codePrivileged = true;
+  for (auto& context : contexts_) context = zeros<Context>(1);
+  contexts_[machineContext][0].codePrivileged = contexts_[machineContext][0].dataPrivileged = true;
+  contexts_[machineWithUserData][0].codePrivileged = true;
   forgetCode();
   reset(0);
 }

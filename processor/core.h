@@ -222,8 +222,7 @@ class Core {
   uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 
-  // Rare instructions. False: the instruction trapped or jumped, or a reset came; `pc` is where
-  // to go on.
+  // Rare instructions. False: the instruction trapped or jumped, or a reset came; `pc` is where to go on.
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
   bool system(const Op& op);
@@ -252,8 +251,17 @@ class Core {
   void enter(const Op* op, int64_t budget);
 
   Surroundings& surroundings_;
-  std::vector<std::byte> codeMemory_ = std::vector<std::byte>(kMemorySize);
-  std::vector<std::byte> dataMemory_ = std::vector<std::byte>(kMemorySize);
+  /// Zeros for which the host finds memory only where they are touched.
+  struct Free {
+    void operator()(void* memory) const { std::free(memory); }
+  };
+  template <class T>
+  using Zeros = std::unique_ptr<T[], Free>;
+  template <class T>
+  static Zeros<T> zeros(size_t count);
+
+  const Zeros<std::byte> codeMemory_ = zeros<std::byte>(kMemorySize);
+  const Zeros<std::byte> dataMemory_ = zeros<std::byte>(kMemorySize);
   LocalInterruptor local_;
   InterruptController controller_;
 
@@ -287,10 +295,7 @@ class Core {
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 
-  struct Free {
-    void operator()(void* memory) const { std::free(memory); }
-  };
-  std::array<std::unique_ptr<Context, Free>, 3> contexts_;
+  std::array<Zeros<Context>, 3> contexts_;
   Context* context_ = nullptr;
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from

@@ -180,7 +180,7 @@ void Core::forgetCode() {
   opsUsed_ = 0;
   copyLoops_.clear();
   for (auto& one : contexts_)
-    for (Context::JumpTarget& jump : one->jumps) jump.pc = kNoAddress;
+    for (Context::JumpTarget& jump : one[0].jumps) jump.pc = kNoAddress;
 }
 
 }  // namespace pexim

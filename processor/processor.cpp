@@ -19,9 +19,8 @@ using kt::v1_scheduler::ThreadProperty;
 namespace {
 
 constexpr uint64_t kNever = ~uint64_t{0};
-constexpr double kPatience = 1;  // seconds that a locked-up processor waits for a reset
-constexpr double kLongestPause =
-    0.005;  // seconds that a program can take to finish a line before it is shown
+constexpr double kPatience = 1;          // seconds in which a reset can follow a lockup
+constexpr double kLongestPause = 0.005;  // seconds after which an unfinished line is shown
 
 // Power modes. The unit that switches the core on and off is told of those that it needs, a bit for each.
 constexpr uint32_t kOff = 0, kOn = 8;  // and above it the ways to a warm reset

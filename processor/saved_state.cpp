@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <istream>
 #include <ostream>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -37,8 +38,8 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("msip", core.local_.software);
   });
   state.object("interrupts", [&] { serialize(core.controller_, state); });
-  serialize(core.codeMemory_, "code", state.isSaving(), files);
-  serialize(core.dataMemory_, "data", state.isSaving(), files);
+  serialize({core.codeMemory_.get(), Core::kMemorySize}, "code", state.isSaving(), files);
+  serialize({core.dataMemory_.get(), Core::kMemorySize}, "data", state.isSaving(), files);
   if (state.isSaving()) return;
   core.chooseContext();
   core.invalidate(0, ~0u);
@@ -67,7 +68,7 @@ void SavedState::serialize(InterruptController& controller, cp::SerializationInt
   controller.chooseBest();
 }
 
-void SavedState::serialize(std::vector<std::byte>& memory, const char* name, bool saving,
+void SavedState::serialize(std::span<std::byte> memory, const char* name, bool saving,
                            const cp::Files& files) {
   const auto size = static_cast<std::streamsize>(memory.size());
   if (saving) {

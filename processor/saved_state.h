@@ -11,8 +11,7 @@ struct SavedState {
 
  private:
   static void serialize(InterruptController& controller, cp::SerializationInterface& state);
-  static void serialize(std::vector<std::byte>& memory, const char* name, bool saving,
-                        const cp::Files& files);
+  static void serialize(std::span<std::byte> memory, const char* name, bool saving, const cp::Files& files);
 };
 
 }  // namespace pexim
