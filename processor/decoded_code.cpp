@@ -23,7 +23,8 @@ int64_t extraCost(const Core::Refinements& refinements, uint32_t instruction) {
   constexpr double longest = 1 << 30;
   const double cycles = refinements.cost ? refinements.cost(instruction) : 0;
   if (!(cycles > 0)) return 0;
-  return std::max<int64_t>(1, std::llround(std::min(cycles, longest) * kCycle)) - kCycle;
+  // Rounded up, so that ten times 0.4 is 4.
+  return static_cast<int64_t>(std::ceil(std::min(cycles, longest) * kCycle)) - kCycle;
 }
 
 /// Writes the operations of a block, and between them those that performance plug-ins need.
