@@ -209,6 +209,10 @@ void T::onInit() {
         "%s: frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
         getName().c_str(), num_timers);
   }
+  if (const size_t place = frame_security.find_first_not_of("NSX"); place != frame_security.npos) {
+    printMessage(kt::MessageLevel::Fatal, "%s: unexpected character '%c' in frame_security string %s",
+                 getName().c_str(), frame_security[place], frame_security.c_str());
+  }
 }
 
 void T::onReset(int) {
@@ -226,9 +230,6 @@ void T::secureFrames() {
       configurable_ |= 1 << frame;
     } else if (security == 'N') {
       alwaysNonSecure_ |= 1 << frame;
-    } else if (security != 'S') {
-      printMessage(kt::MessageLevel::Fatal, "%s: unexpected character '%c' in frame_security string %s",
-                   getName().c_str(), security, frame_security.c_str());
     }
   }
   nonSecureAccess_ = alwaysNonSecure_;
