@@ -1,5 +1,7 @@
 #include "peripherals/system_control/fpga_sysctrl.h"
 
+#include <utility>
+
 #include "bus/bus_slave.h"
 #include "time/clock_divider.h"
 
@@ -95,13 +97,10 @@ void FPGA_SysCtrl::writePrescaleCounter(uint32_t value) {
 }
 
 void FPGA_SysCtrl::updateCycleCounter() {
-  const uint64_t ticks = clock.currentTicks();
-  uint64_t now = ticks * kCyclesPerTick;
-  if (ticks > lastTicks_) {
-    lastTicks_ = ticks;
-  } else if (consumedCycles_ < now + kCyclesPerTick - 1) {
-    now = consumedCycles_ + 1;  // software that polls within one tick sees time pass all the same
-  }
+  constexpr uint64_t kLead = 24;
+  uint64_t now = clock.currentTicks();
+  // Software that polls within one tick sees time pass all the same, up to a microsecond of it.
+  if (std::exchange(lastTicks_, now) == now && consumedCycles_ < now + kLead) now = consumedCycles_ + 1;
   if (now <= consumedCycles_) return;
   const uint64_t period = uint64_t{prescale_} + 1;
   const uint64_t cycles = prescaleCounter_ + (now - consumedCycles_);

@@ -12,8 +12,6 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
-  static constexpr uint32_t kCyclesPerTick = 25;
-
   void onBuilt() override;
   void onInit() override;
   void onReset(int level) override;

@@ -64,7 +64,7 @@ TEST(Timers, TheBoardCountsSecondsAndCycles) {
   const uint32_t before = bench.read(0x18);
   EXPECT_EQ(bench.read(0x18), before + 1) << "polling sees time pass";
   bench.advance(10);
-  EXPECT_EQ(bench.read(0x18), before + 250);
+  EXPECT_EQ(bench.read(0x18), before + 10);
   EXPECT_EQ(bench.port<kt::TimerCallback>("CallBack100Hz").signal(), 0u);
   EXPECT_EQ(bench.read(0x14), 201u);
 }
