@@ -64,6 +64,18 @@ while sorel.event()["fields"]["RUNNING"]:
 pc = call("resource_getResourceInfo", group="General", name="pc")["rscId"]
 assert call("resource_read", rscIds=[pc])["data"] == [start[-1]["addr"]]
 
+# The next change of a register, with its new value.
+listen(cpu, "SOREL_BREAKPOINT_HIT")
+t0 = call("resource_getResourceInfo", group="General", name="t0")["rscId"]
+breakpoint_id = call("breakpoint_set", type="register", rscId=t0, rwMode="w")
+sorel.call(0, "simulationTime_run")
+while "ACCESS_DATA" not in (fields := sorel.event()["fields"]):
+    pass
+while sorel.event()["fields"]["RUNNING"]:
+    pass
+assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[t0])["data"]
+call("breakpoint_delete", bptId=breakpoint_id)
+
 # The core stands still on request, while time goes on.
 sorel.call(0, "simulationTime_run")
 assert "E_" not in str(call("perInstanceExecution_setState", enable=False))

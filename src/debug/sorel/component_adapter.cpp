@@ -35,7 +35,7 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   publishParameters(target, instance);
   publishMemorySpaces(target, instance);
   publishBreakpoints(target, scheduler, instance);
-  publishCore(target, instance);
+  publishCore(target, scheduler, instance);
   publishCheckpoint(target, info.instanceName.str(), instance);
   instance.properties["componentName"] = info.targetName.str();
   instance.properties["version"] = info.version.str();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "components/core_control.h"
 #include "components/view/client.h"
 #include "debug/sorel/breakpoints.h"
 #include "debug/sorel/resources.h"
@@ -12,6 +13,9 @@ namespace sorel {
 using namespace eslapi;
 
 namespace {
+
+// What the core can check before it stops.
+constexpr const char *kIgnoreCount = "ignoreCount", *kValue = "value";
 
 /// Sets a component's own breakpoints for clients, and tells them of the hits.
 class TargetBreakpoints final : public KUMOCallbackObj {
@@ -41,6 +45,15 @@ class TargetBreakpoints final : public KUMOCallbackObj {
       request.address.location = {spaces_[*info.spaceId].memSpaceId, *info.address};
       request.sizeOfAddressRange = *info.size;
     }
+    for (const auto& [name, value] : info.conditions) {
+      auto& condition = request.formalCondition;
+      if (name == kIgnoreCount) {
+        condition.ignoreCount = static_cast<uint32_t>(std::min<uint64_t>(value.toU64(), UINT32_MAX));
+      } else {
+        condition.conditionOperator = KUMO_BPT_COND_EQUALS;
+        condition.comparisonValue = value.toU64();
+      }
+    }
     if (info.type == "code") {
       request.type = *info.size > 1 ? KUMO_BPT_PROGRAM_RANGE : KUMO_BPT_PROGRAM;
     } else {
@@ -65,13 +78,21 @@ class TargetBreakpoints final : public KUMOCallbackObj {
   void modeChange(uint32_t mode, uint32_t number) override {
     const auto id = ids_.find(number);
     if (mode != KUMO_EXECMODE_Bpt || id == ids_.end()) return;
-    const auto program = std::ranges::find_if(spaces_, &KUMOMemSpaceDesc_t::isProgramMemory);
-    service_.notifyBreakpointHit(id->second, scheduler_.getCurrentTime(), target_.KUMOGetPC(),
-                                 program - spaces_.begin());
+    Members access;
+    const BreakpointInfo* breakpoint = service_.find(id->second);
+    if (core_ && breakpoint && breakpoint->type == "data") {
+      const auto hit = core_->lastHit();
+      access = {{"ACCESS_ADDR", hit.address},
+                {"ACCESS_SIZE", hit.size},
+                {"ACCESS_RW", hit.isWrite ? "w" : "r"},
+                {"ACCESS_DATA", Words{hit.data}}};
+    }
+    service_.notifyBreakpointHit(id->second, placeOf(target_, scheduler_), access);
   }
 
  private:
   KUMO& target_;
+  kt::CoreControl* const core_ = obtain<kt::CoreControl>(&target_);
   const Scheduler& scheduler_;
   SorelInstanceResource& resources_;
   SorelInstanceBreakpoint& service_;
@@ -81,6 +102,12 @@ class TargetBreakpoints final : public KUMOCallbackObj {
 
 }  // namespace
 
+ProgramPlace placeOf(KUMO& target, const Scheduler& scheduler) {
+  const auto spaces = readMemorySpaces(target);
+  const auto program = std::ranges::find_if(spaces, &KUMOMemSpaceDesc_t::isProgramMemory);
+  return {scheduler.getCurrentTime(), target.KUMOGetPC(), static_cast<uint64_t>(program - spaces.begin())};
+}
+
 void publishBreakpoints(KUMO& target, const Scheduler& scheduler, SorelInstance& instance) {
   KUMOTargetFeatures_t features;
   if (target.KUMOXfaceGetFeatures(&features) || features.handledBreakpoints == 0) return;
@@ -88,6 +115,10 @@ void publishBreakpoints(KUMO& target, const Scheduler& scheduler, SorelInstance&
   auto& service = instance.get<SorelInstanceBreakpoint>();
   service.set = [breakpoints](BreakpointInfo& info) { return breakpoints->set(info); };
   service.remove = [breakpoints](const BreakpointInfo& info) { return breakpoints->remove(info); };
+  if (!obtain<kt::CoreControl>(&target)) return;
+  service.addCondition(
+      {kIgnoreCount, "NumberU64", "How many hits pass before one counts.", {"code", "data"}});
+  service.addCondition({kValue, "NumberU64", "The value that an access must have moved.", {"data"}});
 }
 
 }  // namespace sorel

@@ -1,6 +1,8 @@
 #include "debug/sorel/component_parts.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 
 #include "components/core_control.h"
 #include "components/view/client.h"
@@ -8,6 +10,7 @@
 #include "debug/sorel/execution.h"
 #include "debug/sorel/images.h"
 #include "debug/sorel/memory.h"
+#include "debug/sorel/register_events.h"
 #include "debug/sorel/semihosting.h"
 #include "debug/sorel/tables.h"
 
@@ -203,19 +206,21 @@ void publishInterrupts(CoreControl& core, SorelInstance& instance) {
   table.write = [&core](auto& records, auto& result) { return writeInterrupts(core, records, result); };
 }
 
-// --- The program and its host ---
+// --- What the core tells ---
 
-class SemihostingClients final : public SorelAddOn, private kt::CoreObserver {
+class CoreClients final : public SorelAddOn, private kt::CoreObserver {
  public:
   using SorelAddOn::SorelAddOn;
-  ~SemihostingClients() override {
+  ~CoreClients() override {
     if (core_) core_->setObserver(nullptr);
   }
 
-  void serve(CoreControl& core) {
+  void serve(CoreControl& core, KUMO& target, const Scheduler& scheduler) {
     core_ = &core;
+    place_ = [&] { return placeOf(target, scheduler); };
     service_.enableExtensions();
     core.setObserver(this);
+    publishRegisterEvents(target);
   }
 
  private:
@@ -230,13 +235,42 @@ class SemihostingClients final : public SorelAddOn, private kt::CoreObserver {
     return service_.semihostingCall(operation, parameter);
   }
 
+  /// Of the general and the control registers. Every instruction changes the program counter.
+  void publishRegisterEvents(KUMO& target) {
+    KUMOTargetFeatures_t features;
+    target.KUMOXfaceGetFeatures(&features);
+    auto& events = instance_.get<SorelInstanceRegisterEvents>();
+    reads_ = &events.begin(RegisterEvent::Kind::Read, "REGISTER_READ", "A register was read.");
+    updates_ = &events.begin(RegisterEvent::Kind::Update, "REGISTER_UPDATE", "A register was written.");
+    auto& resources = instance_.get<SorelInstanceResource>();
+    for (uint64_t rscId = 0; const auto* resource = resources.getResource(rscId); ++rscId) {
+      const ResourceInfo& info = resource->info;
+      if (!info.registerInfo || info.isString() || info.subRscId == features.nPCRegNum) continue;
+      registers_[info.subRscId] = rscId;
+      events.add(rscId);
+    }
+    events.finalize();
+    reads_->onWatched = updates_->onWatched = [this] {
+      core_->observeRegisters(reads_->isWatched() || updates_->isWatched());
+    };
+  }
+  void registerAccessed(const kt::CoreRegisterAccess& access) override {
+    const auto rscId = registers_.find(access.number);
+    RegisterEvent& event = access.isUpdate ? *updates_ : *reads_;
+    if (rscId != registers_.end() && event.isWatched())
+      event.access({rscId->second, access.before, access.after}, place_());
+  }
+
   CoreControl* core_ = nullptr;
+  std::function<ProgramPlace()> place_;
+  RegisterEvent *reads_ = nullptr, *updates_ = nullptr;
+  std::map<uint64_t, uint64_t> registers_;  // resource ids by the numbers of the debug view
   SorelInstanceSemihosting& service_ = instance_.get<SorelInstanceSemihosting>();
 };
 
 }  // namespace
 
-void publishCore(KUMO& target, SorelInstance& instance) {
+void publishCore(KUMO& target, const Scheduler& scheduler, SorelInstance& instance) {
   auto* core = obtain<CoreControl>(&target);
   if (!core) return;
   publishImages(*core, instance);
@@ -244,7 +278,7 @@ void publishCore(KUMO& target, SorelInstance& instance) {
   publishDisassembler(target, *core, instance);
   publishTranslations(target, *core, instance);
   publishInterrupts(*core, instance);
-  instance.get<SemihostingClients>().serve(*core);
+  instance.get<CoreClients>().serve(*core, target, scheduler);
 }
 
 }  // namespace sorel

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "components/view/interface.h"
-#include "debug/sorel/instance.h"
+#include "debug/sorel/breakpoints.h"
 #include "time/scheduler.h"
 #include "trace/component_trace.h"
 
@@ -10,13 +10,16 @@ namespace sorel {
 
 using Scheduler = kt::v1_scheduler::SchedulerInterfaceForComponents;
 
+/// Where a component's program stands at present.
+ProgramPlace placeOf(eslapi::KUMO& target, const Scheduler& scheduler);
+
 void publishRegisters(eslapi::KUMO& target, SorelInstance& instance);
 void publishParameters(eslapi::KUMO& target, SorelInstance& instance);
 void publishMemorySpaces(eslapi::KUMO& target, SorelInstance& instance);
 /// For components that have breakpoints.
 void publishBreakpoints(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
 /// For components that run software.
-void publishCore(eslapi::KUMO& target, SorelInstance& instance);
+void publishCore(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
 void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance);
 
 }  // namespace sorel

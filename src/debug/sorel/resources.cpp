@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/sorel/register_events.h"
 #include "framework/text.h"
 
 namespace sorel {
@@ -16,10 +17,13 @@ SorelInstanceResource::SorelInstanceResource(SorelInstance& instance)
   instance.registerFunction("resource_write", [this](auto& request) { return write(request); });
 }
 
-void SorelInstanceResource::beginResourceGroup(const std::string& name, std::string description) {
+void SorelInstanceResource::beginResourceGroup(const std::string& name, std::string description,
+                                               uint64_t firstSubRscId, std::string cname) {
   const auto group = std::ranges::find(groups_, name, &ResourceGroupInfo::name);
   currentGroup_ = group - groups_.begin();
-  if (group == groups_.end()) groups_.push_back({name, kt::makeIdentifier(name), std::move(description), {}});
+  nextSubRscId_ = firstSubRscId;
+  if (cname.empty()) cname = kt::makeIdentifier(name);
+  if (group == groups_.end()) groups_.push_back({name, std::move(cname), std::move(description), {}});
 }
 
 SorelInstanceResource::ResourceEntry& SorelInstanceResource::addResource(std::string type, std::string name,
@@ -30,11 +34,70 @@ SorelInstanceResource::ResourceEntry& SorelInstanceResource::addResource(std::st
   }
   ResourceEntry& resource = resources_.emplace_back();
   resource.info.rscId = resources_.size() - 1;
+  if (nextSubRscId_ != kNone) resource.info.subRscId = nextSubRscId_++;
   resource.info.cname = kt::makeIdentifier(name);
   resource.info.name = std::move(name);
   resource.info.type = std::move(type);
   resource.info.description = std::move(description);
   groups_[currentGroup_].resourceList.push_back(resource.info.rscId);
+  return resource;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addRegister(
+    std::string name, uint64_t bitWidth, std::string description, std::optional<uint64_t> addressOffset,
+    std::optional<uint64_t> canonicalRn) {
+  ResourceEntry& resource = asRegister(addResource("", std::move(name), std::move(description)));
+  resource.info.bitWidth = bitWidth;
+  resource.info.registerInfo->addressOffset = addressOffset;
+  resource.info.registerInfo->canonicalRn = canonicalRn;
+  return resource;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addStringRegister(std::string name,
+                                                                               std::string description) {
+  return asRegister(addResource("string", std::move(name), std::move(description)));
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addNoValueRegister(std::string name,
+                                                                                std::string description,
+                                                                                std::string format) {
+  ResourceEntry& resource = asRegister(addResource("noValue", std::move(name), std::move(description)));
+  resource.info.format = std::move(format);
+  return resource;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::asRegister(ResourceEntry& resource) {
+  resource.info.registerInfo.emplace();
+  instance_.get<SorelInstanceRegisterEvents>().add(resource.info.rscId);
+  return resource;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addField(const ResourceEntry& parent,
+                                                                      std::string name, uint64_t bitWidth,
+                                                                      std::string description,
+                                                                      uint64_t lsbOffset) {
+  ResourceEntry& field = addResource("", std::move(name), std::move(description));
+  field.info.bitWidth = bitWidth;
+  field.info.parentRscId = parent.info.rscId;
+  field.info.rwMode = parent.info.rwMode;
+  field.info.registerInfo.emplace().lsbOffset = lsbOffset;
+  field.read = parent.read;
+  field.write = parent.write;
+  return field;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addParameter(std::string name, uint64_t bitWidth,
+                                                                          std::string description) {
+  ResourceEntry& resource = addResource("", std::move(name), std::move(description));
+  resource.info.bitWidth = bitWidth;
+  resource.info.parameterInfo.emplace();
+  return resource;
+}
+
+SorelInstanceResource::ResourceEntry& SorelInstanceResource::addStringParameter(std::string name,
+                                                                                std::string description) {
+  ResourceEntry& resource = addResource("string", std::move(name), std::move(description));
+  resource.info.parameterInfo.emplace();
   return resource;
 }
 

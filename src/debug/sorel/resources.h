@@ -2,8 +2,7 @@
 //
 //   auto& resources = instance.get<SorelInstanceResource>();
 //   resources.beginResourceGroup("Timer", "The timer's registers.");
-//   auto& count = resources.addResource("", "COUNT", "Ticks left.");
-//   count.info.bitWidth = 32;
+//   auto& count = resources.addRegister("COUNT", 32, "Ticks left.");
 //   count.read = [&](auto&, ResourceReadResult& result) { return result.data.push_back(ticks), E_ok; };
 #pragma once
 
@@ -39,7 +38,7 @@ struct ParameterInfo {
 };
 
 struct RegisterInfo {
-  std::optional<uint64_t> canonicalRn;
+  std::optional<uint64_t> canonicalRn;  // by the scheme that the property "register.canonicalRnScheme" names
   uint64_t lsbOffset = kNone;
   Words writeMask;
   Words resetData;
@@ -135,15 +134,32 @@ class SorelInstanceResource final : public SorelAddOn {
 
   explicit SorelInstanceResource(SorelInstance& instance);
 
-  /// The resources added from now on belong to this group. A group may be begun again.
-  void beginResourceGroup(const std::string& name, std::string description);
+  /// The resources added from now on belong to this group. A group may be begun again. With a first id the
+  /// resources get the model's own numbers, one after the other.
+  void beginResourceGroup(const std::string& name, std::string description, uint64_t firstSubRscId = kNone,
+                          std::string cname = {});
   ResourceEntry& addResource(std::string type, std::string name, std::string description);
+
+  // Registers belong to the register events that are begun.
+  ResourceEntry& addRegister(std::string name, uint64_t bitWidth, std::string description,
+                             std::optional<uint64_t> addressOffset = {},
+                             std::optional<uint64_t> canonicalRn = {});
+  ResourceEntry& addStringRegister(std::string name, std::string description);
+  ResourceEntry& addNoValueRegister(std::string name, std::string description, std::string format);
+  /// Bits of a register, which are read and written as it is unless they get functions of their own.
+  ResourceEntry& addField(const ResourceEntry& parent, std::string name, uint64_t bitWidth,
+                          std::string description, uint64_t lsbOffset = kNone);
+  ResourceEntry& addParameter(std::string name, uint64_t bitWidth, std::string description);
+  ResourceEntry& addStringParameter(std::string name, std::string description);
+  void setTag(uint64_t rscId, const std::string& tag) { resourceOf(rscId).info.tags[tag] = true; }
+
   /// Null when there is none.
   ResourceEntry* getResource(uint64_t rscId) {
     return rscId < resources_.size() ? &resources_[rscId] : nullptr;
   }
 
  private:
+  ResourceEntry& asRegister(ResourceEntry& resource);
   const ResourceGroupInfo& findGroup(std::string_view name) const;
   ResourceEntry& resourceOf(uint64_t rscId);
   SorelValue list(const SorelIncomingRequest& request);
@@ -155,6 +171,7 @@ class SorelInstanceResource final : public SorelAddOn {
   std::deque<ResourceEntry> resources_;  // by rscId
   std::vector<ResourceGroupInfo> groups_;
   size_t currentGroup_ = 0;
+  uint64_t nextSubRscId_ = kNone;
 };
 
 }  // namespace sorel

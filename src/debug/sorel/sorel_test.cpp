@@ -8,6 +8,7 @@
 #include "debug/sorel/images.h"
 #include "debug/sorel/json_text.h"
 #include "debug/sorel/memory.h"
+#include "debug/sorel/register_events.h"
 #include "debug/sorel/resources.h"
 #include "debug/sorel/simulation.h"
 #include "debug/sorel/tables.h"
@@ -286,6 +287,54 @@ TEST_F(Sorel, ReadsAndWritesResources) {
               call("resource_getResourceInfo", {{"name", "X"}, {"group", "My registers"}});
             }),
             "E_unknown_resource_name: Unknown resource name.");
+}
+
+TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
+  SorelInstance device(&global, "component.timer");
+  SorelInstance engine(&global, "framework.SimulationEngine");
+  engine.get<SorelInstanceSimulationTime>().get = [](auto& time) { return time = {5, 1, false}, E_ok; };
+  auto& resources = device.get<SorelInstanceResource>();
+  auto& events = device.get<SorelInstanceRegisterEvents>();
+  resources.beginResourceGroup("Timer", "");
+  RegisterEvent& changes = events.begin(RegisterEvent::Kind::Update, "CHANGE", "");
+  uint64_t ticks = 8;
+  auto& count = resources.addRegister("COUNT", 16, "");
+  count.read = [&](auto&, auto& result) { return result.data.push_back(ticks), E_ok; };
+  count.write = [&](auto&, auto& value) { return ticks = value.data[0], E_ok; };
+  const auto& low = resources.addField(count, "LOW", 4, "", 0);
+  resources.addRegister("WIDE", 32, "");
+  events.finalize();
+  EXPECT_EQ(low.info.parentRscId, 0u);
+  EXPECT_EQ(changes.findField("NEW_VALUE")->sizeInBytes, 4u);
+  events.begin(RegisterEvent::Kind::Read, "MIXED", "");
+  resources.addRegister("NUMBER", 32, "");
+  resources.addStringRegister("TEXT", "");
+  EXPECT_EQ(errorOf([&] { events.finalize(); }),
+            "E_internal_error: Register event has mismatched resource types");
+
+  std::vector<std::string> heard;
+  client.registerFunction("ec_test", [&](auto& request) {
+    heard.push_back(text(request.template getArg<SorelValue>("fields")));
+    return SorelValue();
+  });
+  EXPECT_EQ(errorOf([&] {
+              streamOf(device, "CHANGE", {{"fields", std::vector<std::string>{"OTHER"}}});
+            }),
+            "E_error_enabling_event_stream: Failed to enable event stream");
+  streamOf(device, "CHANGE", {{"fields", std::vector<std::string>{"OLD_VALUE", "NEW_VALUE"}}});
+  client.call(device.info().instId, "resource_write", {{"rscIds", Words{0}}, {"data", Words{7}}});
+  device.get<SorelInstanceBreakpoint>();
+  streamOf(device, "SOREL_BREAKPOINT_HIT");
+  const auto set = [&](const char* rwMode) {
+    client.call(device.info().instId, "breakpoint_set",
+                {{"type", "register"}, {"rscId", 0}, {"rwMode", rwMode}, {"dontStop", true}});
+  };
+  EXPECT_EQ(errorOf([&] { set("r"); }), "E_error_setting_breakpoint: Fail to set the breakpoint");
+  set("rw");
+  changes.access({0, 7, 6}, {.time = 9, .pc = 4});
+  EXPECT_EQ(heard, (std::vector<std::string>{
+                       "{OLD_VALUE:8, NEW_VALUE:7}", "{OLD_VALUE:7, NEW_VALUE:6}",
+                       "{PC:4, BPT_ID:0, PC_SPACE_ID:0, DONT_STOP:true, ACCESS_RW:\"w\", ACCESS_DATA:[6]}"}));
 }
 
 TEST_F(Sorel, ChecksMemoryAccesses) {
