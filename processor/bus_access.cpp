@@ -2,11 +2,56 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
+
+#include "bus/far_atomic.h"
 
 namespace pexim {
 
 using tq::TransactionAttributes;
 using tq::Tx_Result;
+
+namespace {
+
+Outcome outcomeOf(Tx_Result result) {
+  switch (result) {
+    case Tx_Result::OK:
+      return Outcome::Done;
+    case Tx_Result::EXABORT:
+      return Outcome::ExclusiveFailed;
+    case Tx_Result::RESET_OCCURRED:
+      return Outcome::Abandoned;
+    default:
+      return Outcome::Fault;
+  }
+}
+
+/// What the bus calls an atomic instruction, and the operand for it.
+std::pair<far_atomic::far_atomic_op_t, uint32_t> requestFor(Operation instruction, uint32_t operand) {
+  using enum far_atomic::far_atomic_op_t;
+  switch (instruction) {
+    case Operation::amoadd_w:
+      return {Add, operand};
+    case Operation::amoxor_w:
+      return {ExclusiveOr, operand};
+    case Operation::amoand_w:
+      return {BitClear, ~operand};
+    case Operation::amoor_w:
+      return {BitSet, operand};
+    case Operation::amomin_w:
+      return {SignedMin, operand};
+    case Operation::amomax_w:
+      return {SignedMax, operand};
+    case Operation::amominu_w:
+      return {UnsignedMin, operand};
+    case Operation::amomaxu_w:
+      return {UnsignedMax, operand};
+    default:
+      return {Swap, operand};
+  }
+}
+
+}  // namespace
 
 void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& unit, uint32_t id) {
   masters_ = {&main, &expansion};
@@ -37,18 +82,25 @@ Outcome BusAccess::transfer(Access& access) {
   lastRoutes_ = &routes;
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
-  const Tx_Result result = access.kind == Access::Kind::Write ? routes.write.access(access.address, record)
-                                                              : routes.read.access(access.address, record);
-  switch (result) {
-    case Tx_Result::OK:
-      return Outcome::Done;
-    case Tx_Result::EXABORT:
-      return Outcome::ExclusiveFailed;
-    case Tx_Result::RESET_OCCURRED:
-      return Outcome::Abandoned;
-    default:
-      return Outcome::Fault;
+  return outcomeOf(access.kind == Access::Kind::Write ? routes.write.access(access.address, record)
+                                                      : routes.read.access(access.address, record));
+}
+
+Outcome BusAccess::change(Access& access, Operation instruction) {
+  const uint32_t page = access.address / tq::kPageSize;
+  uint32_t& without = pagesWithoutAtomics_[page % pagesWithoutAtomics_.size()];
+  if (without == page) return Outcome::NotServed;
+  const auto [code, operand] = requestFor(instruction, access.data);
+  auto operation = far_atomic::Operation::of<uint32_t>(code, operand);
+  access.exclusive = false;
+  const TransactionAttributes& attributes = routesOf(access).read.attributes();
+  if (masters_[isExpansion(access.address)]->atomic(attributes, access.address, operation)) {
+    access.data = operation.priorValue<uint32_t>();
+  } else if (operation.response == Tx_Result::None) {
+    without = page;
+    return Outcome::NotServed;
   }
+  return outcomeOf(operation.response);
 }
 
 Window BusAccess::window(const Access& access) const {

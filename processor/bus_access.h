@@ -14,6 +14,8 @@ namespace pexim {
 
 class BusAccess {
  public:
+  BusAccess() { forgetRoutes(); }
+
   /// The board's expansion peripherals, at their non-secure and secure addresses, have a bus of their own.
   static bool isExpansion(uint32_t address) {
     const uint32_t offset = address & ~0x10000000u;
@@ -24,6 +26,7 @@ class BusAccess {
   void connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& attribution, uint32_t masterId);
 
   Outcome transfer(Access& access);
+  Outcome change(Access& access, Operation operation);
   /// The direct way to what the last transfer has reached.
   Window window(const Access& access) const;
 
@@ -31,6 +34,8 @@ class BusAccess {
   size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
   size_t debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
 
+  /// The bus map has changed.
+  void forgetRoutes() { pagesWithoutAtomics_.fill(kNoPage); }
   void forgetAttribution(uint32_t first, uint32_t last) { regions_.forget({first, last}); }
 
  private:
@@ -39,11 +44,14 @@ class BusAccess {
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
 
+  static constexpr uint32_t kNoPage = ~0u;
+
   std::array<tq::BusMaster*, 2> masters_{};
   tq::Bus* attribution_ = nullptr;
   uint32_t masterId_ = 0;
   KnownRegions regions_{
       [this](uint64_t address, AttributedRegion& region) { return askAttribution(address, region); }};
+  std::array<uint32_t, 16> pagesWithoutAtomics_;  // so that no atomic instruction asks there again
   tq::RouteTables* lastRoutes_ = nullptr;
   std::array<tq::RouteTables*, 64> routes_{};  // by the bits that tell accesses apart
 };

@@ -15,6 +15,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "instruction.h"
 #include "interrupts.h"
 
 namespace pexim {
@@ -37,6 +38,7 @@ enum class Outcome : uint8_t {
   Fault,
   ExclusiveFailed,  // an exclusive store after the reservation was lost
   Abandoned,        // a reset came during the access
+  NotServed,        // the memory leaves the change to the core
 };
 
 /// Host memory that stands for a range of target addresses until that range is invalidated.
@@ -52,6 +54,9 @@ struct Window {
 class Surroundings {
  public:
   virtual Outcome transfer(Access& access) = 0;
+  /// Lets memory perform an atomic instruction in one request. `data` brings the operand and takes back the
+  /// old value.
+  virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
   /// The direct way to what `access` has just reached.
   virtual Window window(const Access& access) = 0;
   /// The target calls its host: the operation stands in a0, its parameter in a1, the answer goes to a0.
@@ -234,6 +239,7 @@ class Core {
 
   // Memory. Faults trap with the cause that the caller names.
   Outcome transfer(Access& access);
+  Outcome changeOutside(Access& access, Operation operation);
   bool transferOrTrap(Access& access, Cause onFault);
   bool accessInterrupts(Access& access);
   void reportFetch(const Op& op);

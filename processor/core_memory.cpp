@@ -72,6 +72,17 @@ Outcome Core::transfer(Access& access) {
   return outcome;
 }
 
+/// Own memory and the interrupt controllers leave the change to the core.
+Outcome Core::changeOutside(Access& access, Operation operation) {
+  if (localMemory(access.address, access.size) ||
+      access.address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
+      access.address - InterruptController::kBase < InterruptController::kSize)
+    return Outcome::NotServed;
+  wasReset_ = false;
+  const Outcome outcome = surroundings_.change(access, operation);
+  return wasReset_ ? Outcome::Abandoned : outcome;
+}
+
 bool Core::accessInterrupts(Access& access) {
   if (access.address - LocalInterruptor::kBase < LocalInterruptor::kSize) {
     const uint32_t offset = access.address - LocalInterruptor::kBase;

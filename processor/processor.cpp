@@ -450,6 +450,7 @@ kt::PChannel::presp_t Processor::changePower(uint32_t request) {
 
 void Processor::invalidateRange(tq::Range addresses) {
   if (addresses.first > 0xffffffff) return;
+  bus.forgetRoutes();
   core.invalidate(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
 }
 

@@ -50,6 +50,22 @@ bool Core::atomic(const Op& op) {
     return true;
   }
 
+  if (!loads) {
+    Access change = access;
+    change.data = operand;
+    const Outcome outcome = changeOutside(change, op.operation);
+    if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
+    if (outcome == Outcome::Done) {
+      access.data = change.data;
+      checkWatchpoints(access);
+      access.kind = Access::Kind::Write;
+      access.data = compute(op.operation, change.data, operand);
+      checkWatchpoints(access);
+      x[op.rd] = change.data;
+    }
+    if (outcome != Outcome::NotServed) return outcome == Outcome::Done;
+  }
+
   if (!transferOrTrap(access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
   const uint32_t old = access.data;
   if (loads) {

@@ -69,7 +69,9 @@ bool BusMaster::atomic(const TransactionAttributes& attributes, uint64_t address
   uint8_t data[16] = {};
   DataTransferRecord record{
       .data = data, .widthCode = std::bit_width(operation.byteSize) - 1, .extras = &extras};
-  access<AccessRead>(asRequest, address, record);
+  const Tx_Result result = access<AccessRead>(asRequest, address, record);
+  const bool wasRefused = result != Tx_Result::OK && result != Tx_Result::WONT_PREFETCH;
+  if (!operation.serviced && wasRefused) operation.response = result;
   return operation.serviced;
 }
 

@@ -35,7 +35,8 @@ class BusMaster final : public kt::WroughtComponent {
   template <class Access>
   Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
   /// Changes memory at its target in one request. The outcome is in the operation. False when nobody there
-  /// performs it; what can't be performed anywhere isn't sent.
+  /// performs it; its `response` then tells whether the way refused it. What can't be performed anywhere
+  /// isn't sent.
   bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation);
 
   /// What is known for these attributes. It stays valid as long as the master.

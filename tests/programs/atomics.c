@@ -1,0 +1,32 @@
+// Every atomic instruction, on the processor's own memory and at the address where the board's "stub0" lies:
+// both must do the same. Where atomic instructions fault there, it ends with the cause.
+#include <stdlib.h>
+
+#include "board.h"
+
+static uint32_t* const there = (uint32_t*)0x50203000;
+
+__attribute__((interrupt, aligned(4))) static void fault(void) { exit(READ_CSR(mcause)); }
+
+#define CHECK(instruction, before, operand)                                                                \
+  do {                                                                                                     \
+    uint32_t own = before, old, oldThere;                                                                  \
+    *there = before;                                                                                       \
+    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(old) : "r"(&own), "r"(operand) : "memory");       \
+    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(oldThere) : "r"(there), "r"(operand) : "memory"); \
+    if (old != oldThere || own != *there) return __LINE__;                                                 \
+  } while (0)
+
+int main(void) {
+  WRITE_CSR(mtvec, (uint32_t)fault);
+  CHECK("amoadd.w", 0xFFFFFFFF, 3);
+  CHECK("amoxor.w", 0x0FF0, 0xFF00);
+  CHECK("amoand.w", 0x0FF0, 0xFF00);
+  CHECK("amoor.w", 0x0FF0, 0xFF00);
+  CHECK("amoswap.w", 1, 2);
+  CHECK("amomin.w", 0xFFFFFFFF, 1);
+  CHECK("amomax.w", 0xFFFFFFFF, 1);
+  CHECK("amominu.w", 0xFFFFFFFF, 1);
+  CHECK("amomaxu.w", 0xFFFFFFFF, 1);
+  return 0;
+}
