@@ -456,10 +456,11 @@ void Processor::invalidateRange(tq::Range addresses) {
 
 Outcome Processor::transfer(Access& access) {
   const Outcome outcome = bus.transfer(access);
-  // A write may have set off an event that is due before the core's quantum ends.
+  // A write may have set off an event that is due before the core's quantum ends. A cycle later all that
+  // follows from it has happened.
   if (access.kind == Access::Kind::Write && frequency_ > 0) {
     const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
-    core.runUntil(clockCycle_ + kt::ticksToCycles(due - clockTime_, frequency_, scheduler_));
+    core.runUntil(clockCycle_ + kt::ticksToCycles(due - clockTime_, frequency_, scheduler_) + 1);
   }
   return outcome;
 }
