@@ -27,4 +27,7 @@ class FileDescriptor {
   int descriptor_;
 };
 
+/// Lets the process open as many files and sockets as the system allows; usually there are far fewer.
+void raiseDescriptorLimit();
+
 }  // namespace kt

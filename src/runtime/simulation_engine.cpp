@@ -2,9 +2,12 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 
+#include "debug/kumo/call_log.h"
+#include "framework/file_descriptor.h"
 #include "framework/numbers.h"
 #include "framework/tasks.h"
 #include "framework/text.h"
@@ -31,11 +34,6 @@ class TargetConsole final : public eslapi::KUMOCallbackObj {
     if (text) std::cout << text << std::flush;
   }
 };
-
-/// For what users can ask for and don't get.
-void reportMissing(const char* feature) {
-  getReportHandler().error("not available", "this program has no %s yet", feature);
-}
 
 template <typename... Arguments>
 void trace(const char* format, Arguments... arguments) {
@@ -196,7 +194,7 @@ void SimulationEngine::connect() {
 void SimulationEngine::init() {
   if (std::exchange(initialized_, true) || !platform_) return;
   trace("init()");
-  if (kumoLogWanted_) reportMissing("log of KUMO calls");
+  if (kumoLogWanted_) logDebugCalls();
   const kt::KUMOMap debugViews = platform_->populateKumoMap();
   targets_.attach(debugViews);
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
@@ -456,6 +454,15 @@ bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool deb
 }
 
 void SimulationEngine::enableLogging(bool on) { kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG"); }
+
+void SimulationEngine::logDebugCalls() {
+  kt::raiseDescriptorLimit();  // each target has a file
+  const char* const setting = std::getenv("KT_ENABLE_KUMO_LOG");
+  const bool isFile = setting && std::filesystem::is_regular_file(setting);
+  targets_.makeFront = [parameters = std::string(isFile ? setting : "")](auto& instance, auto& debugView) {
+    return kumo::makeCallLog(debugView, "KUMOlog-" + instance, parameters);
+  };
+}
 
 void SimulationEngine::printPortNumber(bool on) {
   if (!on) return;

@@ -84,7 +84,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   /// Whether debuggers may come. The run then waits for them, unless `runSimulation` is set.
   bool enableDebug(bool kumoServer, bool runSimulation, bool debugOnly);
-  /// Whether all debug calls are logged. The environment can ask for that, too, with KT_ENABLE_KUMO_LOG.
+  /// Whether all debug calls are logged. The environment can ask for that, too, with KT_ENABLE_KUMO_LOG,
+  /// which may name a file that says what to leave out.
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();
@@ -130,6 +131,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void bindPorts();
   void announce(SimulationPhase phase);
   void shutdown();
+  void logDebugCalls();
   void printListings();
   void attachConsole();
   void detachConsole();

@@ -47,7 +47,8 @@ using Text = FixedText<1024>;
 
 inline constexpr uint32_t kNone = 0xFFFFFFFF;  // no such register, parameter, breakpoint, …
 
-// The enumerations are as wide as their fields, and each has a list of its names from value 0 on.
+// The enumerations are as wide as their fields. Each has a list of its names from value 0 on, and a text for
+// other values, which the value follows.
 
 enum KUMOReturn_t : uint32_t {
   KUMO_STATUS_OK,
@@ -70,6 +71,7 @@ constexpr auto namesOf(KUMOReturn_t) {
        "KUMO_STATUS_InsufficientResources", "KUMO_STATUS_TargetNotResponding", "KUMO_STATUS_TargetBusy",
        "KUMO_STATUS_BufferSize", "KUMO_STATUS_SecurityViolation", "KUMO_STATUS_PermissionDenied"});
 }
+constexpr const char* unknownOf(KUMOReturn_t) { return "Invalid return type: 0x"; }
 
 enum KUMOParameterType_t : uint32_t {
   KUMO_PARAM_INVALID,
@@ -81,6 +83,7 @@ constexpr auto namesOf(KUMOParameterType_t) {
   return std::to_array<std::string_view>(
       {"KUMO_PARAM_INVALID", "KUMO_PARAM_STRING", "KUMO_PARAM_BOOL", "KUMO_PARAM_INT"});
 }
+constexpr const char* unknownOf(KUMOParameterType_t) { return "Invalid value data type: 0x"; }
 
 enum KUMOExecModeNumber_t : uint32_t {
   KUMO_EXECMODE_Stop,
@@ -95,17 +98,20 @@ constexpr auto namesOf(KUMOExecModeNumber_t) {
                                           "KUMO_EXECMODE_Error", "KUMO_EXECMODE_HighLevelStep",
                                           "KUMO_EXECMODE_RunUnconditionally"});
 }
+constexpr const char* unknownOf(KUMOExecModeNumber_t) { return "Unknown execution mode: "; }
 
 enum KUMOExceptionAction_t : uint32_t { KUMO_EXCEPTION_Raise, KUMO_EXCEPTION_Lower, KUMO_EXCEPTION_Pulse };
 constexpr auto namesOf(KUMOExceptionAction_t) {
   return std::to_array<std::string_view>(
       {"KUMO_EXCEPTION_Raise", "KUMO_EXCEPTION_Lower", "KUMO_EXCEPTION_Pulse"});
 }
+constexpr const char* unknownOf(KUMOExceptionAction_t) { return "Invalid exception action: 0x"; }
 
 enum KUMORegType_t : uint32_t { KUMO_REGTYPE_Simple, KUMO_REGTYPE_Compound };
 constexpr auto namesOf(KUMORegType_t) {
   return std::to_array<std::string_view>({"KUMO_REGTYPE_Simple", "KUMO_REGTYPE_Compound"});
 }
+constexpr const char* unknownOf(KUMORegType_t) { return "Invalid reg type: 0x"; }
 
 enum KUMORegDisplay_t : uint32_t {
   KUMO_REGTYPE_HEX,
@@ -125,6 +131,7 @@ constexpr auto namesOf(KUMORegDisplay_t) {
                                           "KUMO_REGTYPE_STRING", "KUMO_REGTYPE_PC", "KUMO_REGTYPE_BIN",
                                           "KUMO_REGTYPE_OCT"});
 }
+constexpr const char* unknownOf(KUMORegDisplay_t) { return "Invalid reg display: 0x"; }
 
 enum KUMORegAccess_t : uint32_t {
   KUMO_REG_READ_WRITE,
@@ -139,11 +146,13 @@ constexpr auto namesOf(KUMORegAccess_t) {
                                           "KUMO_REG_READ_WRITE_RESTRICTED", "KUMO_REG_READ_ONLY_RESTRICTED",
                                           "KUMO_REG_WRITE_ONLY_RESTRICTED"});
 }
+constexpr const char* unknownOf(KUMORegAccess_t) { return "Invalid reg access attribute: 0x"; }
 
 enum KUMOMemReadWrite_t : uint32_t { KUMO_MEM_ReadOnly, KUMO_MEM_WriteOnly, KUMO_MEM_ReadWrite };
 constexpr auto namesOf(KUMOMemReadWrite_t) {
   return std::to_array<std::string_view>({"KUMO_MEM_ReadOnly", "KUMO_MEM_WriteOnly", "KUMO_MEM_ReadWrite"});
 }
+constexpr const char* unknownOf(KUMOMemReadWrite_t) { return "Invalid mem read write: 0x"; }
 
 enum KUMOBptType_t : uint32_t {
   KUMO_BPT_PROGRAM,
@@ -159,11 +168,13 @@ constexpr auto namesOf(KUMOBptType_t) {
                                           "KUMO_BPT_INST_STEP", "KUMO_BPT_PROGRAM_RANGE",
                                           "KUMO_BPT_EXCEPTION"});
 }
+constexpr const char* unknownOf(KUMOBptType_t) { return "Invalid bpt type: 0x"; }
 
 enum KUMOBptConfigure_t : uint32_t { KUMO_BPT_Disable, KUMO_BPT_Enable };
 constexpr auto namesOf(KUMOBptConfigure_t) {
   return std::to_array<std::string_view>({"KUMO_BPT_Disable", "KUMO_BPT_Enable"});
 }
+constexpr const char* unknownOf(KUMOBptConfigure_t) { return "Invalid KUMOBptConfigure value: 0x"; }
 
 enum KUMOBptConditionOperator_t : uint32_t {
   KUMO_BPT_COND_UNCONDITIONAL,
@@ -186,6 +197,9 @@ constexpr auto namesOf(KUMOBptConditionOperator_t) {
        "KUMO_BPT_COND_GREATER_THAN_UNSIGNED", "KUMO_BPT_COND_GREATER_THAN_OR_EQUALS_UNSIGNED",
        "KUMO_BPT_COND_LESS_THAN_UNSIGNED", "KUMO_BPT_COND_LESS_THAN_OR_EQUALS_UNSIGNED"});
 }
+constexpr const char* unknownOf(KUMOBptConditionOperator_t) {
+  return "Invalid breakpoint condition operator: 0x";
+}
 
 enum KUMOBptTrigger_t : uint32_t {
   KUMO_BPT_TRIGGER_ON_READ = 1,
@@ -202,6 +216,7 @@ constexpr auto namesOf(KUMOFactorySeverity_t) {
   return std::to_array<std::string_view>(
       {"KUMOFACT_SEVERITY_OK", "KUMOFACT_SEVERITY_WARNING", "KUMOFACT_SEVERITY_ERROR"});
 }
+constexpr const char* unknownOf(KUMOFactorySeverity_t) { return "Invalid factory severity code: 0x"; }
 
 /// How a field travels to a debugger, where its type alone doesn't say so.
 enum class Wire : uint8_t {
@@ -218,7 +233,17 @@ enum class Wire : uint8_t {
 };
 
 /// How a field is shown in XML, where its type alone doesn't say so.
-enum class Show : uint8_t { Plain, Hidden, Hex, Bool, Number, Endianness, BptKinds, BptTriggers };
+enum class Show : uint8_t {
+  Plain,
+  Hidden,
+  Hex,
+  Bool,
+  Number,
+  Endianness,
+  BptKinds,
+  BptTriggers,
+  FactoryError
+};
 
 /// A row of a record's field list.
 template <class Record, class Member>
@@ -307,7 +332,7 @@ struct KUMOFactoryErrorMessage_t {
 
   static constexpr auto fields() {
     using R = KUMOFactoryErrorMessage_t;
-    return std::tuple{Field{"errorCode", &R::errorCode, kVersion6},
+    return std::tuple{Field{"errorCode", &R::errorCode, kVersion6, Wire::Plain, Show::FactoryError},
                       Field{"erroneousParameterId", &R::erroneousParameterId, kVersion6},
                       Field{"message", &R::message, kVersion6}, Field{"severity", &R::severity, kVersion6}};
   }

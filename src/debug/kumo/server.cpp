@@ -3,7 +3,6 @@
 #include <limits.h>
 #include <netdb.h>
 #include <netinet/in.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -14,6 +13,7 @@
 #include "components/view/client.h"
 #include "debug/kumo/calls.h"
 #include "debug/kumo/diagnostics.h"
+#include "framework/file_descriptor.h"
 #include "framework/tasks.h"
 
 namespace kumo {
@@ -93,14 +93,6 @@ std::optional<uint32_t> resolve(const std::string& host) {
   return ntohl(address);
 }
 
-/// The soft limit of descriptors is usually too low for so many clients.
-void raiseDescriptorLimit() {
-  rlimit limit{};
-  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-  limit.rlim_cur = limit.rlim_max;
-  setrlimit(RLIMIT_NOFILE, &limit);
-}
-
 /// An instance name that is too long keeps its start and its end.
 std::string shorten(std::string name, size_t bound) {
   if (name.size() < bound) return name;
@@ -135,7 +127,7 @@ Server::~Server() {
 }
 
 uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t last) {
-  raiseDescriptorLimit();
+  kt::raiseDescriptorLimit();
   loop_ = std::make_unique<kt::SocketLoop>("KUMOServer");
   const auto host = resolve(address);
   if (!host) {

@@ -1,0 +1,196 @@
+// The log of debug calls. A debug view of its own stands in front of a target's and writes down every call to
+// it, and so do its stand-ins for the objects that travel through such calls.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "components/view/interface.h"
+#include "debug/kumo/xml_log.h"
+
+namespace kumo {
+
+/// Logs the calls to a target in the file "NAME-PROCESS.xml". A file of parameters can leave out the values
+/// of some: a line for each, with the name of a method, "fromCallNo=N" or "toCallNo=N".
+std::unique_ptr<eslapi::KUMO> makeCallLog(eslapi::KUMO& target, const std::string& name,
+                                          const std::string& parameterFile = {});
+
+/// The name that a call has in the log, and the one that a file of parameters knows it by.
+struct Method {
+  Method(const char* name) : name(name), id(name) {}
+  Method(const char* name, const char* id) : name(name), id(id) {}
+  const char* name;
+  const char* id;
+};
+
+// Values that say more than their type does.
+
+/// An object by its address.
+template <class T>
+struct Pointer {
+  T* const* object;
+};
+/// Characters without a zero at their end.
+struct Characters {
+  const char* text;
+  const uint32_t* count;
+};
+/// A list that the target fills. Nobody knows how many there are when it says nothing or fails.
+template <class T>
+struct Filled {
+  const T* items;
+  uint32_t desired;
+  const uint32_t* actual;
+  const char* itemName;
+  uint32_t unit = 1;  // items for each that is counted
+};
+/// A list with so many items for each line of a cache; 0 when the target hasn't said yet how long its lines
+/// are.
+template <class T>
+struct CacheLines {
+  const T* items;
+  uint32_t desired;
+  const uint32_t* actual;
+  uint32_t unit;
+  const char* itemName;
+};
+/// A list that is there.
+template <class T>
+struct Given {
+  const T* items;
+  size_t count;
+  const char* itemName;
+  eslapi::Show show = eslapi::Show::Plain;
+};
+
+/// What all parts of one log share. Calls come from any thread and can call each other.
+class CallRecorder {
+ public:
+  CallRecorder(const std::string& name, const std::string& parameterFile);
+
+  /// Makes the call and logs it with its result and its arguments, given as names and values. The values are
+  /// looked at when the call has returned.
+  template <class Call, class... Arguments>
+  std::invoke_result_t<Call> log(const Method& method, const void* disassembler, Call call,
+                                 const Arguments&... arguments);
+
+  /// Whether the user wants to see the values of a call, or of the next one.
+  bool wants(const Method& method, std::optional<uint32_t> call = {}) const;
+
+  std::mutex mutex;  // guards the file, never a call
+  XmlLog file;
+
+ private:
+  void readParameters(const std::string& name);
+
+  void put(bool) {}
+  template <class Value, class... Rest>
+  void put(bool succeeded, const char* name, const Value& value, const Rest&... rest) {
+    putArgument(name, value, succeeded);
+    put(succeeded, rest...);
+  }
+  void putArgument(const std::string& name, const char* text, bool) {
+    text ? file.putText(name, text) : file.putNull(name);
+  }
+  template <class T>
+  void putArgument(const std::string& name, const Pointer<T>& pointer, bool) {
+    file.putPointer(name, *pointer.object);
+  }
+  void putArgument(const std::string& name, const Characters& characters, bool) {
+    if (!characters.text) return file.putNull(name);
+    const std::string_view text(characters.text, *characters.count);
+    file.putText(name, text.substr(0, text.find('\0')));
+  }
+  template <class T>
+  void putArgument(const std::string& name, const Given<T>& list, bool) {
+    file.putList(name, list.items, list.count, list.itemName, list.show);
+  }
+  template <class T>
+  void putArgument(const std::string& name, const Filled<T>& list, bool succeeded);
+  template <class T>
+  void putArgument(const std::string& name, const CacheLines<T>& lines, bool succeeded) {
+    if (lines.unit == 0) return file.putText(name, "unknown ChacheInfo");
+    const size_t count = succeeded && lines.actual ? std::min(lines.desired, *lines.actual) : 0;
+    if (lines.actual) file.putList(name, lines.items, count * lines.unit, lines.itemName);
+  }
+  template <class T>
+  void putArgument(const std::string& name, const T& value, bool) {
+    if constexpr (std::is_pointer_v<T>) {
+      value ? file.put(name, *value) : file.putNull(name);
+    } else {
+      file.put(name, value);
+    }
+  }
+
+  std::set<std::string, std::less<>> leftOut_;
+  uint32_t firstCall_ = 0, lastCall_ = 0;
+};
+
+template <class T>
+void CallRecorder::putArgument(const std::string& name, const Filled<T>& list, bool succeeded) {
+  constexpr auto show = std::is_same_v<T, uint8_t> ? eslapi::Show::Hex : eslapi::Show::Plain;
+  if (!list.actual) return file.putList(name, list.items, 0, list.itemName);
+  const bool isCut = list.desired < *list.actual;
+  const size_t count = succeeded ? size_t{std::min(list.desired, *list.actual)} * list.unit : 0;
+  file.putList(name + (isCut ? "[desiredNumber]" : "[actualNumber]"), list.items, count, list.itemName, show);
+}
+
+template <class Call, class... Arguments>
+std::invoke_result_t<Call> CallRecorder::log(const Method& method, const void* disassembler, Call call,
+                                             const Arguments&... arguments) {
+  using Result = std::invoke_result_t<Call>;
+  std::unique_lock lock(mutex);
+  const uint32_t number = file.beginCall(method.name, disassembler);
+  lock.unlock();
+  const auto finish = [&](bool succeeded, const auto&... result) {
+    lock.lock();
+    file.callReturned(number, method.name);
+    if (wants(method, number)) {
+      put(succeeded, arguments...);
+      put(succeeded, result...);
+    }
+    file.endCall();
+  };
+  if constexpr (std::is_void_v<Result>) {
+    call();
+    finish(true);
+  } else {
+    const Result result = call();
+    bool succeeded = true;
+    if constexpr (std::is_same_v<Result, eslapi::KUMOReturn_t>) succeeded = result == eslapi::KUMO_STATUS_OK;
+    if constexpr (std::is_base_of_v<eslapi::KUInterface, std::remove_pointer_t<Result>>) {
+      finish(succeeded);
+    } else {
+      finish(succeeded, "return", result);
+    }
+    return result;
+  }
+}
+
+/// Stand-ins for one target's callback objects and disassemblers, kept until the log ends.
+class StandIns {
+ public:
+  explicit StandIns(CallRecorder& recorder) : recorder_(recorder) {}
+
+  /// The stand-in of an object; always the same one until it is forgotten.
+  eslapi::KUMOCallbackObj* find(eslapi::KUMOCallbackObj* callbacks);
+  eslapi::KUMOCallbackObj* forget(eslapi::KUMOCallbackObj* callbacks);
+  eslapi::KUMODisassembler* find(eslapi::KUMODisassembler* disassembler);
+
+ private:
+  CallRecorder& recorder_;
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<eslapi::KUInterface>> all_;
+  std::map<eslapi::KUMOCallbackObj*, eslapi::KUMOCallbackObj*> callbacks_;
+  std::map<eslapi::KUMODisassembler*, eslapi::KUMODisassembler*> disassemblers_;
+};
+
+}  // namespace kumo
