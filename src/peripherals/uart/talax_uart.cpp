@@ -14,6 +14,7 @@ constexpr uint32_t kTicksPerCharacter = 10;
 // less.
 constexpr uint32_t kLongSilence = 1000;  // in characters
 constexpr uint32_t kCharactersPerLook = 100;
+constexpr uint32_t kPause = 100;  // in which the output becomes visible: somebody may wait for a prompt
 constexpr uint16_t kNoCharacter = 0x1000;
 constexpr uint8_t kEndOfTransmission = 4;
 
@@ -162,7 +163,7 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 // ---- Characters
 
 uint32_t TALAX_UART::characterTime() {
-  ++silence_;
+  if (++silence_ == kPause && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
   if (holdsInputBack()) {
     silence_ = 0;

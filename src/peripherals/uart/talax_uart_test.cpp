@@ -162,8 +162,8 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
     uart.device->reset(0);
     uart.write(Control, 3);
     uart.print("again");
+    uart.passCharacters(100);
   }
-  uart.device->terminate();
   EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
 }
 
