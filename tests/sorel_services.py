@@ -89,6 +89,9 @@ assert let_time_pass() == 0 and call("debuggableState_getAcknowledge")
 call("debuggableState_setRequest", request=False)
 assert refused("image_loadFile", path=sys.argv[2]).find("running") > 0
 
+# What the simulation says of itself at the end has the time.
+listen(0, "SOREL_SHUTDOWN_LEAVE")
+
 # An interrupt by hand lets the program ask its questions.
 def answer(fields, **_):
     clock = 0x11
@@ -107,11 +110,13 @@ call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}
 output = b""
 try:
     while True:
-        fields = sorel.event()["fields"]
+        event = sorel.event()
+        fields = event["fields"]
         if "DATA" in fields:
             output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
         if "SIZEHINT" in fields:
             call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
 except ConnectionError:
     assert output == b"It is 1000000000\nName? Hello Ada\n", output
+    assert fields == {} and event["time"] > 0
 print("All answered")

@@ -453,7 +453,7 @@ void CommandLine::startDebugServers() {
   engine.enableDebug(kumoServer, run, allowDebugPlugin);
   engine.enableLogging(kumoLog);
   engine.printPortNumber(printPortNumber);
-  engine.enableSorelLog(sorelLogLevel);  // the server's thread looks at it with its first client
+  if (sorelLogLevel > 0) engine.enableSorelLog(sorelLogLevel);  // before the server looks at it
   sorelServer ? engine.startSorelServer() : engine.stopSorelServer();
   if (printPortNumber && !kumoServer && !sorelServer) {
     warn(

@@ -478,7 +478,7 @@ void SimulationEngine::stopSorelServer() { sorel_->stopServer(); }
 
 void SimulationEngine::enableSorelLog(unsigned level) {
   sorel_->setLogLevel(level);
-  const std::string verbosity = std::to_string(level > 0 ? level - 1 : 0);
+  const std::string verbosity = std::to_string(level - 1);
   setenv("SOREL_TCP_SERVER_VERBOSE", verbosity.c_str(), 1);
   setenv("SOREL_TCP_CLIENT_VERBOSE", verbosity.c_str(), 1);
 }

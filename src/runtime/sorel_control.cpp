@@ -36,18 +36,24 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
     return E_ok;
   };
   simulation_.requestShutdown = [this] { return engine_.requestShutdown(), E_ok; };
-  simulation_.reset = [this](bool) {
+  simulation_.reset = [this](bool allowPartial) {
+    if (!allowPartial) return E_full_reset_not_supported;
     if (engine_.controller().is_running()) return E_simulation_running;
     engine_.resetAgain();
     return E_ok;
   };
   simulation_.getInstantiationParameterInfo = [this] { return listParameters(); };
   simulation_.setInstantiationParameterValue = [this](auto& parameter) { return setParameter(parameter); };
-  publishCheckpoint(engine_.targets().registry, "SIMULATIONENGINE", instance_);
+  publishCheckpoint(engine_.targets().registry, "SIMULATIONENGINE", instance_,
+                    [](bool saving, const std::string& reason) {
+                      getReportHandler().warning("save command failed",
+                                                 "Simulation engine checkpoint did not %s correctly.\n%s",
+                                                 saving ? "save" : "restore", reason.c_str());
+                    });
   addThreadIds();
 }
 
-SorelControl::~SorelControl() = default;
+SorelControl::~SorelControl() { global_.announceShutdown(); }
 
 /// Both are the same number: whatever clients ask for is done on the simulation thread.
 void SorelControl::addThreadIds() {

@@ -47,15 +47,24 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
 
 }  // namespace
 
-void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance) {
+void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance,
+                       std::function<void(bool saving, const std::string& reason)> onFailure) {
   auto* checkpoint = obtain<cp::Checkpoint>(&object);
   if (!checkpoint) return;
-  auto& service = instance.get<SorelInstanceCheckpoint>();
-  service.save = [checkpoint, name](const std::string& directory) {
-    return checkpoint->save({directory, name}).empty() ? E_ok : E_error_saving_checkpoint;
+  const auto check = [onFailure = std::move(onFailure)](bool saving, const std::string& reason) {
+    if (reason.empty()) return E_ok;
+    if (onFailure) onFailure(saving, reason);
+    SorelErrorException failure(saving ? E_error_saving_checkpoint : E_error_restoring_checkpoint,
+                                saving ? "Failed to save checkpoint" : "Failed to restore checkpoint");
+    failure.setReason(reason);
+    throw failure;
   };
-  service.restore = [checkpoint, name](const std::string& directory) {
-    return checkpoint->restore({directory, name}).empty() ? E_ok : E_error_restoring_checkpoint;
+  auto& service = instance.get<SorelInstanceCheckpoint>();
+  service.save = [=](const std::string& directory) {
+    return check(true, checkpoint->save({directory, name}));
+  };
+  service.restore = [=](const std::string& directory) {
+    return check(false, checkpoint->restore({directory, name}));
   };
 }
 

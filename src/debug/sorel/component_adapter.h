@@ -2,6 +2,7 @@
 // memory spaces, and trace sources as event sources.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -25,7 +26,8 @@ class KUMOSorelAdapterManager {
 };
 
 /// Lets clients save and restore the state of an object that keeps any; `name` stands in the names of its
-/// files.
-void publishCheckpoint(eslapi::KUInterface& object, const std::string& name, SorelInstance& instance);
+/// files. `onFailure` hears of what goes wrong, too.
+void publishCheckpoint(eslapi::KUInterface& object, const std::string& name, SorelInstance& instance,
+                       std::function<void(bool saving, const std::string& reason)> onFailure = {});
 
 }  // namespace sorel

@@ -44,6 +44,8 @@ std::string errorCodeText(int32_t code) {
 
 void SorelErrorException::setName(std::string_view name) { data_ = "{name:" + jsonQuote(name) + "}"; }
 
+void SorelErrorException::setReason(std::string_view reason) { data_ = "{reason:" + jsonQuote(reason) + "}"; }
+
 std::string SorelErrorException::getClassName() const {
   std::string name = kt::typeName(typeid(*this));
   return name.substr(name.rfind(':') + 1);

@@ -74,6 +74,8 @@ class SorelErrorException : public std::exception {
   void setMessage(std::string message) { message_ = std::move(message); }
   /// Names the member or argument that is to blame.
   void setName(std::string_view name);
+  /// Says more than the message, whose text is fixed.
+  void setReason(std::string_view reason);
 
   std::string getClassName() const;
   const char* what() const noexcept override;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "debug/sorel/breakpoints.h"
+
 namespace sorel {
 
 // --- One subscription ---
@@ -159,13 +161,16 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
   // No source keeps a state, buffers its events or knows an action.
   const std::pair<const char*, const char*> unsupported[] = {
       {"eventStream_getState", "Failed to get the current state"},
-      {"eventStream_flush", "Failed to flush event stream"},
-      {"eventStream_action", "Error executing action"}};
+      {"eventStream_flush", "Failed to flush event stream"}};
   for (const auto& [name, message] : unsupported) {
     registerStreamFunction(name, [message = message](EventStream&, auto&) -> SorelInstance::Answer {
       fail(E_not_supported_for_event_source, message);
     });
   }
+  registerStreamFunction("eventStream_action", [](EventStream&, auto& request) -> SorelInstance::Answer {
+    request.template getArg<BreakpointAction>("action");
+    fail(E_not_supported_for_event_source, "Error executing action");
+  });
 }
 
 SorelInstanceEvent::~SorelInstanceEvent() {

@@ -55,10 +55,14 @@ SorelGlobalInstance::SorelGlobalInstance()
   registerFunctions();
 }
 
-SorelGlobalInstance::~SorelGlobalInstance() {
+void SorelGlobalInstance::announceShutdown() {
   const uint64_t time = simulationTime();
-  shutdownEnter_->fire(time, kNone, {});
-  shutdownLeave_->fire(time, kNone, {});
+  for (EventSource** event : {&shutdownEnter_, &shutdownLeave_})
+    if (EventSource* source = std::exchange(*event, nullptr)) source->fire(time, kNone, {});
+}
+
+SorelGlobalInstance::~SorelGlobalInstance() {
+  announceShutdown();
   tcpServer_.reset();
   serviceClient_.reset();
   kt::TaskQueue::instance().withdraw(static_cast<SorelConnectionInterface*>(this));
@@ -137,12 +141,17 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
 }
 
 void SorelGlobalInstance::unregisterInstance(uint64_t instId) {
+  if (logLevel_ != 0) {
+    std::printf("SorelGlobalInstance:unregisterInstanceAndGenerateEvent entered with aInstId=%llu\n",
+                static_cast<unsigned long long>(instId));
+  }
   const InstanceEntry entry = std::exchange(instances_[instId], {});
   instIds_.erase(entry.instName);
   std::erase(channels_[entry.channelId].instIds, instId);
   if (instId > kEngineId) freeInstIds_.push_back(instId);
   for (const auto& tell : entry.farewells) tell();
   fireRegistryChanged("removed", instId, entry.instName);
+  if (logLevel_ != 0) std::puts("SorelGlobalInstance:unregisterInstanceAndGenerateEvent exit");
 }
 
 bool SorelGlobalInstance::whenRemoved(uint64_t instId, std::function<void()> tell) {

@@ -25,6 +25,9 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   /// Prints every message: 1 in short, 2 as JSON, 3 indented, 4 also as words.
   void setLogLevel(uint64_t level) { logLevel_ = level; }
 
+  /// Tells clients that nobody will answer any more, as long as the engine's instance can tell the time.
+  void announceShutdown();
+
   /// Carries a message to the instance that it names.
   void sorelHandleMessage(WordSpan message) override;
 

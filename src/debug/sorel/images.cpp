@@ -4,8 +4,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "debug/sorel/json_text.h"
-
 namespace sorel {
 
 namespace {
@@ -43,10 +41,11 @@ void loadFormat(const std::string& complaint, SorelInstanceEvent& events, const 
   if (!load) fail(E_not_implemented, complaint);
   try {
     load(arguments...);
-  } catch (const SorelErrorException& error) {
+  } catch (SorelErrorException& error) {
     events.notifyStateChanged();
-    throw SorelErrorException(error.getCode(), complaint,
-                              "{\"reason\":" + jsonQuote(error.getMessage()) + "}");
+    error.setReason(error.getMessage());
+    error.setMessage(complaint);
+    throw;
   }
   events.notifyStateChanged();
 }

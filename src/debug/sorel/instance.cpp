@@ -100,7 +100,7 @@ void SorelInstance::sorelHandleMessage(WordSpan words) {
     sorelLogWarning(
         info_.instName,
         kt::formatText(
-            "Received response with request id 0x%016llx but no such request is waiting for a response (numPendingRequests=%zu).\n",
+            "SorelPendingRequestSet: Received response with request id 0x%016llx but no such request is waiting for a response (numPendingRequests=%zu).\n",
             static_cast<unsigned long long>(message.requestId), pending_.size()));
   }
 }
@@ -120,6 +120,12 @@ void SorelInstance::handleRequest(const Message& message, WordSpan words) {
     offerOwnFunctions();
     if (describe) std::exchange(describe, nullptr)();
     const auto found = functions_.find(message.method);
+    if (found == functions_.end() && !isRequest) {
+      return sorelLogError(info_.instName,
+                           "SorelFunctionDecoder::sorelHandleRequest(): notification '" +
+                               std::string(message.method) +
+                               "' not supported by instance instId=" + std::to_string(message.instId) + "\n");
+    }
     if (found == functions_.end()) {
       throw SorelErrorException(E_function_not_supported_by_instance,
                                 "instance does not support this function");

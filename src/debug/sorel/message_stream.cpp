@@ -1,6 +1,7 @@
 #include "debug/sorel/message_stream.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstring>
 #include <utility>
@@ -38,9 +39,20 @@ struct Header {
     }
     return {};
   }
-  bool lists(std::string_view name, std::string_view wanted) const {
-    const auto items = kt::split((*this)[name], ',');
-    return std::any_of(items.begin(), items.end(), [&](auto item) { return kt::trim(item) == wanted; });
+  /// The formats that the peer offers, one bit for each.
+  uint32_t formats() const {
+    using enum MessageStream::Format;
+    if (start[0] == "POST") return bit(Http);
+    if (start[0] != "GET")
+      return listed("Supported-Formats", {{"SorelU64Json", U64Json},
+                                          {"SorelCbor", U64Json},
+                                          {"SorelJson", Json},
+                                          {"JsonRpcOverHttp", Http}});
+    const bool upgrades =
+        kt::equalsIgnoreCase((*this)["Upgrade"], "websocket") && !(*this)["Sec-WebSocket-Key"].empty();
+    return !upgrades ? 0
+                     : listed("Sec-WebSocket-Protocol",
+                              {{"SorelU64Json", WebSocketU64Json}, {"SorelJson", WebSocketJson}});
   }
 
   /// Browsers say which page sends a request. One that isn't from this host has no business here.
@@ -51,6 +63,18 @@ struct Header {
     const std::string_view host =
         origin.starts_with('[') ? origin.substr(0, origin.find(']') + 1) : origin.substr(0, origin.find(':'));
     return host != "localhost" && host != "127.0.0.1" && host != "[::1]";
+  }
+
+ private:
+  using Names = std::initializer_list<std::pair<std::string_view, MessageStream::Format>>;
+
+  static uint32_t bit(MessageStream::Format format) { return 1u << static_cast<uint32_t>(format); }
+  uint32_t listed(std::string_view name, Names names) const {
+    uint32_t formats = 0;
+    for (const std::string_view item : kt::split((*this)[name], ','))
+      for (const auto& [known, format] : names)
+        if (kt::trim(item) == known) formats |= bit(format);
+    return formats;
   }
 };
 
@@ -89,9 +113,14 @@ size_t MessageStream::take(std::string& input) {
 // --- Handshakes ---
 
 void MessageStream::refuse(std::string reply) {
+  tell(1, "tryToEstablishConnectionFromServerSide(): errorResponse=", reply);
   onReply(std::move(reply));
   state_ = State::Closed;
   onClose();
+}
+
+void MessageStream::tell(unsigned level, std::string_view what, std::string_view text) const {
+  if (verbosity >= level) onInfo("SorelRpcAdapterTcp::" + std::string(what) + kt::quote(text));
 }
 
 size_t MessageStream::takeHandshake(std::string_view& input) {
@@ -100,6 +129,7 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
     if (input.size() >= kMaxHeaderBytes) refuse("SorelRpc/1.0 400 Bad Request (header too long)\r\n\r\n");
     return input.size() + 1;
   }
+  tell(1, "parseHeader(): got headerText=", input.substr(0, length));
   const Header header(input.substr(0, length));
   const auto fail = [&](std::string_view status) {
     refuse("SorelRpc/1.0 " + std::string(status) + "\r\n\r\n");
@@ -116,36 +146,28 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
   if (!isHttp && !version.starts_with("SorelRpc/")) return fail("505 Only supporting SorelRpc protocol");
   if (!isHttp && version != "SorelRpc/1.0") return fail("505 SorelRpc version not supported");
 
-  state_ = State::Open;
-  if (method == "POST") {
-    format_ = Format::Http;
-    return 0;  // the header belongs to the first request
-  }
-  input.remove_prefix(length + kEndOfHeader.size());
-  if (method == "CONNECT") {
-    const bool words =
-        header.lists("Supported-Formats", "SorelU64Json") || header.lists("Supported-Formats", "SorelCbor");
-    const bool text = header.lists("Supported-Formats", "SorelJson");
-    format_ = words ? Format::U64Json : Format::Json;
-    if (words || text) {
-      onReply("SorelRpc/1.0 200 OK\r\nSupported-Formats: SorelU64Json, SorelJson, JsonRpcOverHttp\r\n\r\n");
-      return 0;
-    }
-  } else if (header.isFromForeignPage()) {
+  const uint32_t formats = header.formats();
+  if (verbosity > 0)
+    onInfo(
+        kt::formatText("SorelRpcAdapterTcp::parseHeader(): formatsSupportedByPeer=0x%x (bitfield)", formats));
+  if (method == "GET" && header.isFromForeignPage()) {
     refuse(httpAnswer("403 Forbidden", "Pages of other hosts have no access."));
     return 0;
-  } else if (kt::equalsIgnoreCase(header["Upgrade"], "websocket") && !header["Sec-WebSocket-Key"].empty()) {
-    const bool words = header.lists("Sec-WebSocket-Protocol", "SorelU64Json");
-    if (words || header.lists("Sec-WebSocket-Protocol", "SorelJson")) {
-      format_ = words ? Format::WebSocketU64Json : Format::WebSocketJson;
-      onReply(
-          "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: upgrade\r\nSec-WebSocket-Accept: " +
-          webSocketAcceptKey(header["Sec-WebSocket-Key"]) +
-          "\r\nSec-WebSocket-Protocol: " + (words ? "SorelU64Json" : "SorelJson") + "\r\n\r\n");
-      return 0;
-    }
   }
-  return fail("501 Not implemented (server does not support any of the formats supported by the client)");
+  if (formats == 0)
+    return fail("501 Not implemented (server does not support any of the formats supported by the client)");
+  state_ = State::Open;
+  format_ = static_cast<Format>(std::countr_zero(formats));  // the first is the best
+  if (method == "GET") {
+    onReply(
+        "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: upgrade\r\nSec-WebSocket-Accept: " +
+        webSocketAcceptKey(header["Sec-WebSocket-Key"]) + "\r\nSec-WebSocket-Protocol: " +
+        (format_ == Format::WebSocketU64Json ? "SorelU64Json" : "SorelJson") + "\r\n\r\n");
+  } else if (format_ != Format::Http) {
+    onReply("SorelRpc/1.0 200 OK\r\nSupported-Formats: SorelU64Json, SorelJson, JsonRpcOverHttp\r\n\r\n");
+  }
+  if (method != "POST") input.remove_prefix(length + kEndOfHeader.size());  // else it is the first request's
+  return 0;
 }
 
 std::string MessageStream::openAsClient() {
@@ -156,15 +178,17 @@ std::string MessageStream::openAsClient() {
 size_t MessageStream::takeClientHandshake(std::string_view& input) {
   const size_t length = input.find(kEndOfHeader);
   if (length == std::string_view::npos && input.size() < kMaxHeaderBytes) return input.size() + 1;
+  tell(1, "parseHeader(): got headerText=", input.substr(0, length));
   const Header header(input.substr(0, length));
-  const bool words = header.lists("Supported-Formats", "SorelU64Json");
-  if (length == std::string_view::npos || header.start.size() < 2 || header.start[0] != "SorelRpc/1.0" ||
-      header.start[1] != "200" || (!words && !header.lists("Supported-Formats", "SorelJson"))) {
+  const bool accepted = length != std::string_view::npos && header.start.size() >= 2 &&
+                        header.start[0] == "SorelRpc/1.0" && header.start[1] == "200";
+  const uint32_t formats = accepted ? header.formats() & 0b101 : 0;  // those that we offer
+  if (formats == 0) {
     refuse("");
     return 0;
   }
   input.remove_prefix(length + kEndOfHeader.size());
-  format_ = words ? Format::U64Json : Format::Json;
+  format_ = static_cast<Format>(std::countr_zero(formats));
   state_ = State::Open;
   return 0;
 }
@@ -173,6 +197,7 @@ size_t MessageStream::takeClientHandshake(std::string_view& input) {
 
 std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
   skipping_ = false;
+  tell(3, "handleIncomingMessages(): data=", text);
   try {
     Words words = parseJsonRpc(text);
     if (words[0] >> 60 == 0xE) {
@@ -211,7 +236,8 @@ size_t MessageStream::skipGarbage(std::string_view& input, std::initializer_list
       if (input.ends_with(start.substr(0, tail))) length = std::min(length, input.size() - tail);
     }
   }
-  if (!skipping_) onComplaint("Skipping received garbage. Re-syncing.");
+  if (!skipping_)
+    onComplaint("Skipping " + std::to_string(length) + " bytes of received garbage. Re-syncing.");
   skipping_ = true;
   input.remove_prefix(length);
   return 0;
@@ -354,6 +380,7 @@ std::string MessageStream::frame(WordSpan message, bool splitNumbers) const {
     return frame + '\n';
   }
   std::string text = printJson(message, splitNumbers ? JsonFormat::SplitNumbers : JsonFormat::Compact);
+  tell(2, "sorelHandleMessage(): sending JSON ", text);
   switch (format_) {
     case Format::WebSocketJson:
       return WebSocketFrame{true, WebSocketFrame::Text, std::move(text)}.serialize();

@@ -21,12 +21,16 @@ constexpr uint64_t kMaxMessageBytes = 0x10400000;
 
 class MessageStream {
  public:
-  enum class Format { U64Json, Json, Http, WebSocketU64Json, WebSocketJson };
+  enum class Format { U64Json = 0, Json = 2, Http = 3, WebSocketU64Json = 4, WebSocketJson = 5 };
 
   std::function<void(Words)> onMessage;          // well-formed
   std::function<void(std::string)> onReply;      // bytes that belong to the protocol itself
   std::function<void()> onClose;                 // the peer is to be disconnected after the last reply
   std::function<void(std::string)> onComplaint;  // one line for the log
+
+  /// What is told of that goes well: 1 the handshake, 2 also the text that is sent, 3 also what comes.
+  unsigned verbosity = 0;
+  std::function<void(const std::string&)> onInfo;
 
   /// The client's side: what to send first. The server's answer then decides the format.
   std::string openAsClient();
@@ -52,6 +56,7 @@ class MessageStream {
 
   size_t skipGarbage(std::string_view& input, std::initializer_list<std::string_view> starts);
   void refuse(std::string reply);
+  void tell(unsigned level, std::string_view what, std::string_view text) const;
   void closeWebSocket(const char* reason);
   /// Nothing when the text is no message.
   std::optional<MessageKind> receiveJson(std::string_view text);

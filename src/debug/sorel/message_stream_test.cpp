@@ -19,12 +19,15 @@ std::vector<std::string> conversations() {
   const auto thrice = [](const std::string& text) { return text + text + text; };
   const std::string upgrade =
       "GET / HTTP/1.1\r\nUpgrade: websocket\r\nSec-WebSocket-Key: x\r\nSec-WebSocket-Protocol: SorelU64Json\r\n\r\n";
+  const std::string post =
+      "POST / HTTP/1.1\r\nContent-Length: " + std::to_string(json.size()) + "\r\n\r\n" + json;
   return {
       "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n" +
           thrice("SorelJson:" + std::to_string(json.size()) + ":" + json + "\n"),
       "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelU64Json\r\n\r\n" +
           thrice("SorelU64Json:" + std::string(reinterpret_cast<const char*>(&size), 4) + words + "\n"),
-      thrice("POST / HTTP/1.1\r\nContent-Length: " + std::to_string(json.size()) + "\r\n\r\n" + json),
+      thrice(post),
+      "CONNECT / SorelRpc/1.0\r\nSupported-Formats: JsonRpcOverHttp\r\n\r\n" + thrice(post),
       upgrade + thrice(WebSocketFrame{false, WebSocketFrame::Binary, words.substr(0, 24)}.serialize() +
                        WebSocketFrame{true, WebSocketFrame::Continuation, words.substr(24)}.serialize()),
   };

@@ -8,11 +8,14 @@
 #include <cerrno>
 #include <chrono>
 
+#include "framework/numbers.h"
+
 namespace sorel {
 
 namespace {
 
 constexpr int kPatienceMs = 1000;
+constexpr const char* kLogName = "framework.ServiceClient";
 constexpr const char* kFailure = "Failed to connect to SorelService";
 
 [[noreturn]] void fail(int32_t code) { throw SorelErrorException(code, kFailure); }
@@ -75,11 +78,12 @@ void SorelServiceClient::connectService(const std::string& hostname, uint16_t po
   if (const auto adapter = known.lock(); adapter && !adapter->isClosed()) fail(E_already_connected);
   kt::FileDescriptor socket = connectTo(hostname, port);
   MessageStream stream;
+  stream.verbosity = kt::environmentNumber("SOREL_TCP_CLIENT_VERBOSE");
+  stream.onInfo = [](const std::string& text) { sorelLogInfo(kLogName, text + "\n"); };
   std::string input;
   shakeHands(socket.get(), stream, input);
   const auto connection = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
-  const auto adapter =
-      std::make_shared<SorelRpcAdapterTcp>(router_, loop_, connection, "framework.ServiceClient");
+  const auto adapter = std::make_shared<SorelRpcAdapterTcp>(router_, loop_, connection, kLogName);
   adapter->stream = std::move(stream);
   known = adapter;
   loop_.post([this, connection, adapter] {

@@ -6,6 +6,7 @@
 #include <thread>
 #include <utility>
 
+#include "debug/sorel/json_text.h"
 #include "framework/numbers.h"
 #include "framework/tasks.h"
 
@@ -18,6 +19,7 @@ constexpr size_t kTaskOverhead = 256;
 constexpr size_t kUsualInput = 1 << 16;
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr std::chrono::seconds kPatience{5};
+constexpr const char* kLogName = "framework.TcpServer";
 
 /// A client that leaves more than this unread has to wait, or makes the simulation wait if it wants events.
 size_t sendBufferLimit() {
@@ -27,22 +29,22 @@ size_t sendBufferLimit() {
 
 size_t costOf(const Words& message) { return message.size() * sizeof(uint64_t) + kTaskOverhead; }
 
-bool isVerbose() {
-  static const bool verbose = kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE") != 0;
-  return verbose;
-}
-
 }  // namespace
 
 SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
                                        std::shared_ptr<kt::SocketConnection> connection, std::string logName)
     : router_(router), loop_(loop), connection_(std::move(connection)), logName_(std::move(logName)) {}
 
+/// For users who want to know what the transport does.
+void SorelRpcAdapterTcp::tell(const std::string& text) const {
+  if (stream.verbosity > 0) sorelLogInfo(logName_, text + "\n");
+}
+
 // --- On the loop's thread ---
 
 void SorelRpcAdapterTcp::start() {
   const auto self = shared_from_this();
-  if (isVerbose()) sorelLogInfo(logName_, "new connection with " + connection_->peerAddress() + "\n");
+  stream.onInfo = [this](const std::string& text) { tell(text); };
   post([self] { self->channelId_ = self->router_.registerChannel(self); });
   stream.onMessage = [this](Words words) {
     queuedBytes_ += costOf(words);
@@ -55,15 +57,16 @@ void SorelRpcAdapterTcp::start() {
   stream.onClose = [this] { connection_->close(); };
   stream.onComplaint = [this](const std::string& text) {
     if (++complaints_ > kMaxComplaints) return;
-    sorelLogError(
-        logName_,
-        text + (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
+    sorelLogError(logName_,
+                  "SorelTcpServer::handleIncomingMessagesFromClient(): " + text +
+                      (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
   };
   connection_->onData = [self] { self->receive(); };
-  connection_->onClosed = [self] {
+  connection_->onClosed = [self, peer = connection_->peerAddress()] {
     self->stream.take(self->connection_->input);  // the last words of a client that had to wait
     self->closed_ = true;
-    if (isVerbose()) sorelLogInfo(self->logName_, "connection closed\n");
+    const std::string owner = self->logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient";
+    self->tell(owner + ": removing closed connection (" + peer + ")");
     self->post([self] { self->connectionLost(); });
   };
 }
@@ -115,6 +118,8 @@ void SorelRpcAdapterTcp::serveInboxLater() {
 void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
   try {
     const Message message(words);
+    if (stream.verbosity >= 3)
+      tell("SorelRpcAdapterTcp::handleIncomingMessage(message=" + printJson(words, JsonFormat::Log) + ")");
     if (message.kind == MessageKind::Response) {
       const auto id = std::ranges::find(pendingRequestIds_, message.requestId);
       if (id != pendingRequestIds_.end()) pendingRequestIds_.erase(id);
@@ -172,6 +177,9 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
 void SorelRpcAdapterTcp::waitForPeer() {
   const kt::TaskQueue& tasks = kt::TaskQueue::instance();
   size_t unsent = connection_->unsentBytes();
+  if (unsent <= sendBufferLimit()) return;
+  tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(unsent) + ") exceeds limit " +
+       std::to_string(sendBufferLimit()) + ", throttling");
   for (auto progress = std::chrono::steady_clock::now();
        unsent > sendBufferLimit() && !closed_ && !tasks.isEnding();) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -200,19 +208,26 @@ void SorelRpcAdapterTcp::connectionLost() {
 // --- Server ---
 
 SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort)
-    : loop_("TcpServerSock") {
+    : verbosity_(kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE")), loop_("TcpServerSock") {
   if (minPort == 0 || maxPort < minPort) {
     throw SorelInternalError("SorelTcpSocket::bindAndListen(): Invalid ports specified");
   }
   const bool remote = kt::environmentNumber("SOREL_ALLOW_REMOTE_CONNECTION") != 0;
   const auto reach = remote ? kt::SocketLoop::Reach::AnyHost : kt::SocketLoop::Reach::ThisHost;
+  const auto tell = [this](const std::string& text) {
+    if (verbosity_ > 0) sorelLogInfo(kLogName, "SorelTcpServer::" + text + "\n");
+  };
   port_ = loop_.listen(
-      minPort, maxPort, reach, [this, &router](std::shared_ptr<kt::SocketConnection> connection) {
-        std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), "framework.TcpServer")
-            ->start();
+      minPort, maxPort, reach, [this, &router, tell](std::shared_ptr<kt::SocketConnection> connection) {
+        tell("processEvents(): new incoming connection from " + connection->peerAddress());
+        const auto adapter =
+            std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), kLogName);
+        adapter->stream.verbosity = verbosity_;
+        adapter->start();
       });
   if (port_ == 0)
     throw SorelErrorException(E_socket_error, std::string("No free port: ") + std::strerror(errno));
+  tell("startServer(): started on port " + std::to_string(port_));
 }
 
 }  // namespace sorel

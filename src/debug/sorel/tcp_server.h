@@ -42,6 +42,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   void registerInstance(const Message& message);
   void handleAnonymousRequest(const Words& words);
   void connectionLost();
+  void tell(const std::string& text) const;
   void waitForPeer();
 
   SorelConnectionInterface& router_;
@@ -73,6 +74,7 @@ class SorelTcpServer {
   uint16_t getPort() const { return port_; }
 
  private:
+  const unsigned verbosity_;
   kt::SocketLoop loop_;
   uint16_t port_;
 };
