@@ -84,6 +84,12 @@ void TALAX_UART::onReset(int) {
   openFiles();
 }
 
+/// The last character still leaves: the program has no more time to wait for it.
+void TALAX_UART::onDisconnect() {
+  if (transmitFull_ && timer.isSet()) transmit();
+  timer.cancel();
+}
+
 // ---- Registers
 
 uint32_t TALAX_UART::readData() {

@@ -24,7 +24,7 @@ class TALAX_UART final : public kt::WroughtComponent {
 
   void onInit() override { setUp(); }
   void onReset(int level) override;
-  void onDisconnect() override { timer.cancel(); }
+  void onDisconnect() override;
   void onTerminate() override { closeFiles(); }
 
   uint32_t readData();

@@ -74,6 +74,11 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   uart.write(Data, 'y');
   uart.advance(5000);
   EXPECT_EQ(uart.sent.size(), 2u);
+  uart.device->disconnect();
+  EXPECT_EQ(uart.sent.size(), 2u);
+  uart.write(Control, 1);
+  uart.device->disconnect();
+  EXPECT_EQ(uart.sent.back(), 'y') << "a program's last word isn't lost";
   EXPECT_EQ(uart.read(0xFE0), 0x21u);
   EXPECT_EQ(uart.read(0xFEC), 0u);
 }
