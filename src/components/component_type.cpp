@@ -100,9 +100,17 @@ std::string WroughtComponent::getProperty(const std::string& name) const {
 
 void WroughtComponent::build(const Params& params) {
   for (const Parameter& parameter : type_.parameters) {
-    std::string text;
-    const bool given = params[parameter.name].getText(text);
-    parameter.set(*this, given ? parameter.parse(text) : parameter.clamp(parameter.defaultValue));
+    std::string text, fault;
+    std::optional<ParameterValue> value;
+    // An empty text stands for the default of a number.
+    if (params[parameter.name].getText(text) &&
+        !(text.empty() && parameter.kind != ParameterInfo::Kind::Text))
+      value = parameter.parseWithin(text, fault);
+    if (!fault.empty()) {
+      printMessage(MessageLevel::Warning, "%s: parameter %s: %s: '%s'; the default is used instead",
+                   relativeInstancePath().c_str(), parameter.name.c_str(), fault.c_str(), text.c_str());
+    }
+    parameter.set(*this, value ? *value : parameter.clamp(parameter.defaultValue));
   }
   for (const PortRow& port : type_.ports) port.publish(*this, port.name);
   for (const Child& child : type_.children) buildChild(child, params.getChildParams(child.name));

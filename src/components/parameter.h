@@ -7,7 +7,9 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 
@@ -15,7 +17,8 @@
 
 namespace eslapi {
 struct KUMOParameterInfo_t;
-}
+struct KUMOParameterValue_t;
+}  // namespace eslapi
 
 namespace kt {
 
@@ -42,15 +45,22 @@ struct ParameterValue {
   ParameterValue(std::string value) : text(std::move(value)) {}
 };
 
-/// Both ends belong to it.
+/// Both ends belong to it. With the end below the start they are unsigned: {0, -1} is all that 64 bits hold.
 struct Limits {
   int64_t min = std::numeric_limits<int64_t>::min();
   int64_t max = std::numeric_limits<int64_t>::max();
+
+  int64_t nearest(int64_t value) const;
+  /// What users may give. Where one end is open they may give anything, and get the nearest that there is.
+  bool accept(int64_t value) const;
 };
+/// From now on users may give any number, for all parameters of the process.
+void skipRangeChecks();
 
 enum class Change { AtStart, AtRunTime };
 
-/// A parameter as users see it. The id belongs to the name, whatever component has it.
+/// A parameter as users see it, and the one way from texts to its values and back, whoever gives them. The id
+/// belongs to the name, whatever component has it.
 struct ParameterInfo {
   enum class Kind : uint32_t { Text = 1, Bool = 2, Integer = 3 };
 
@@ -61,12 +71,23 @@ struct ParameterInfo {
   std::string description;
   Change change = Change::AtStart;
 
-  uint32_t id() const;
-  /// As debuggers and listings get it.
-  eslapi::KUMOParameterInfo_t record() const;
-  /// The value that a text stands for, within the range.
-  ParameterValue parse(const std::string& text) const;
+  /// The value that a text stands for; nothing, and the reason in `fault`, when it doesn't suit.
+  std::optional<ParameterValue> parse(std::string_view text, std::string& fault) const;
+  /// The same for a text that a parent may have computed: what is beyond the limits gets the nearest value.
+  std::optional<ParameterValue> parseWithin(std::string_view text, std::string& fault) const;
   ParameterValue clamp(ParameterValue value) const;
+  /// Numbers are decimal there.
+  std::string defaultText() const;
+
+  uint32_t id() const;
+  // As debuggers, plug-ins and listings know it.
+  static ParameterInfo of(const eslapi::KUMOParameterInfo_t& record);
+  eslapi::KUMOParameterInfo_t record() const;
+  ParameterValue valueOf(const eslapi::KUMOParameterValue_t& record) const;
+  eslapi::KUMOParameterValue_t record(const ParameterValue& value) const;
+
+ private:
+  std::optional<ParameterValue> read(std::string_view text, std::string& fault) const;
 };
 
 /// The id of a parameter name; 0xFFFFFFFF for the empty name.

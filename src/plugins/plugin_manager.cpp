@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "components/parameter_values.h"
+#include "components/parameter.h"
 #include "framework/paths.h"
 #include "framework/text.h"
 #include "trace/system_trace.h"
@@ -131,7 +131,7 @@ void PluginManager::add(QTR::v0::PluginFactory& factory, const std::string& file
   if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
   for (auto& info : infos) {
     info.name = plugin.name + "." + info.name.str();
-    plugin.parameters.push_back({info, eslapi::defaultTextOf(info)});
+    plugin.parameters.push_back({info, ParameterInfo::of(info).defaultText()});
   }
   plugins_.push_back(std::move(plugin));
   applySettings(plugins_.back(), settings);
@@ -219,16 +219,15 @@ void PluginManager::instantiate(Plugin& plugin) {
   std::vector<eslapi::KUMOParameterValue_t> values;
   for (const auto& [info, text, isFixed] : plugin.parameters) {
     std::string fault;
-    auto value = eslapi::parseParameterValue(info, text, fault);
+    const auto description = ParameterInfo::of(info);
+    auto value = description.parse(text, fault);
     if (!value) {
       std::cerr << "Warning: '" << info.name.view() << "': " << fault << ": '" << text
                 << "', default value will be used instead" << std::endl;
-      value = {.parameterID = info.id,
-               .dataType = info.dataType,
-               .intValue = info.defaultValue,
-               .stringValue = info.defaultString};
+      value = description.defaultValue;
     }
-    values.push_back(*value);
+    values.push_back(description.record(*value));
+    values.back().parameterID = info.id;
   }
   eslapi::KUInterface* const instance =
       plugin.factory.Instantiate(plugin.name.c_str(), values.size(), values.data());

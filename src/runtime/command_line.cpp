@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "bus/fastmem/fast_ram_config.h"
-#include "components/parameter_values.h"
+#include "components/parameter.h"
 #include "framework/global_data.h"
 #include "framework/numbers.h"
 #include "framework/text.h"
@@ -210,7 +210,7 @@ const Option kOptions[] = {
      call<&Line::setFastRam>},
     {"skip-value-check", 0, nullptr,
      "Allow setting parameter values that are out of range reported by the model",
-     [](Line&, Text) { eslapi::skipRangeChecks(); }, Option::Hidden},
+     [](Line&, Text) { kt::skipRangeChecks(); }, Option::Hidden},
     {"save", 's', "DIR", "Save checkpoint to DIR on simulation exit", call<&Line::setSaveDirectory>},
     {"restore", 'r', "DIR", "Restore checkpoint from DIR on simulation startup",
      call<&Line::setRestoreDirectory>},

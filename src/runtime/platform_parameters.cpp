@@ -1,30 +1,11 @@
 #include "runtime/platform_parameters.h"
 
-#include "components/parameter_values.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
 namespace {
 
 constexpr const char* kTitle = "parameter error";
-
-eslapi::KUMOParameterInfo_t recordOf(const kt::ParameterInfo& parameter) {
-  eslapi::KUMOParameterInfo_t info;
-  info.id = parameter.id();
-  info.name = parameter.name;
-  info.dataType = static_cast<eslapi::KUMOParameterType_t>(parameter.kind);
-  info.description = parameter.description;
-  info.isRunTime = parameter.change == kt::Change::AtRunTime;
-  if (parameter.kind == kt::ParameterInfo::Kind::Text) {
-    info.defaultString = parameter.defaultValue.text;
-  } else {
-    const bool isBool = parameter.kind == kt::ParameterInfo::Kind::Bool;
-    info.minValue = isBool ? 0 : parameter.limits.min;
-    info.maxValue = isBool ? 1 : parameter.limits.max;
-    info.defaultValue = parameter.defaultValue.number;
-  }
-  return info;
-}
 
 }  // namespace
 
@@ -66,13 +47,14 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     return false;
   };
   std::string fault;
-  auto value = parseParameterValue(recordOf(*info), text, fault);
+  const auto value = info->parse(text, fault);
   if (!value) return refuse(fault);
   if (isLive(*info)) {
     eslapi::KUMO* component = debugViewOf(name);
     if (!component) return false;
     eslapi::KUMOFactoryErrorMessage_t error;
-    if (component->KUMOSetParameters(1, &*value, &error)) return refuse(error.message.str());
+    eslapi::KUMOParameterValue_t record = info->record(*value);
+    if (component->KUMOSetParameters(1, &record, &error)) return refuse(error.message.str());
   } else {
     given_[name] = text;
   }
@@ -84,7 +66,7 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   if (found == infos_.end()) return false;
   const auto& [name, info] = *found;
   if (isLive(*info)) return getLive(name, *info, value);
-  if (!given_[name].getText(value)) value = defaultTextOf(recordOf(*info));
+  if (!given_[name].getText(value)) value = info->defaultText();
   return true;
 }
 
@@ -92,15 +74,13 @@ bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInf
                                  std::string& value) const {
   eslapi::KUMO* component = debugViewOf(name);
   if (!component) return false;
-  eslapi::KUMOParameterValue_t record;
-  record.parameterID = info.id();
-  record.dataType = static_cast<eslapi::KUMOParameterType_t>(info.kind);
+  eslapi::KUMOParameterValue_t record = info.record(kt::ParameterValue());
   uint32_t count = 0;
   if (component->KUMOGetParameterValues(1, &count, &record) || count != 1) {
     getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
     return false;
   }
-  value = textOf(record);
+  value = info.valueOf(record).text;
   return true;
 }
 
@@ -108,7 +88,7 @@ std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
   std::vector<eslapi::KUMOParameterInfo_t> all;
   all.reserve(infos_.size());
   for (const auto& [name, info] : infos_) {
-    all.push_back(recordOf(*info));
+    all.push_back(info->record());
     all.back().name = name;
   }
   return all;

@@ -146,8 +146,8 @@ std::vector<ResourceInfo> SorelControl::listParameters() {
     info.bitWidth = isBool ? 1 : 64;
     if (isBool) info.enums = {{0u, "false", ""}, {1u, "true", ""}};
     details.defaultData = {static_cast<uint64_t>(parameter.defaultValue)};
-    details.min = {static_cast<uint64_t>(parameter.minValue)};
-    details.max = {static_cast<uint64_t>(parameter.maxValue)};
+    details.min = {isBool ? 0 : static_cast<uint64_t>(parameter.minValue)};
+    details.max = {isBool ? 1 : static_cast<uint64_t>(parameter.maxValue)};
   }
   return infos;
 }
