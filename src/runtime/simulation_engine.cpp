@@ -387,10 +387,9 @@ void SimulationEngine::message(const std::string& text, int severity) {
 
 void SimulationEngine::attachConsole() {
   console_ = std::make_unique<TargetConsole>();
-  uint8_t enabled[eslapi::KUMO_CB_Count] = {};
-  enabled[eslapi::KUMO_CB_String] = true;
+  constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});
   for (const auto* target : targets_.processors()) {  // nobody else runs a program that prints
-    const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), enabled);
+    const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), events.data());
     if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
       getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
   }

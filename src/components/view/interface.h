@@ -2,6 +2,9 @@
 // interfaces that travel through it: the debugger's callbacks and the target's disassembler.
 #pragma once
 
+#include <array>
+#include <initializer_list>
+
 #include "components/view/records.h"
 #include "framework/interfaces.h"
 
@@ -27,6 +30,14 @@ enum KUMOCallbackId : uint32_t {
   KUMO_CB_ProfileRegisterHazard,
   KUMO_CB_Count
 };
+
+/// Which events a debugger wants, as it tells a target.
+using KUMOCallbackFlags = std::array<uint8_t, KUMO_CB_Count>;
+constexpr KUMOCallbackFlags only(std::initializer_list<KUMOCallbackId> events) {
+  KUMOCallbackFlags flags{};
+  for (const KUMOCallbackId event : events) flags[event] = true;
+  return flags;
+}
 
 /// What a target tells a debugger. The texts and buffers are valid only during the call.
 class KUMOCallbackObj : public KUInterface {

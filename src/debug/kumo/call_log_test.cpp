@@ -60,7 +60,7 @@ struct CallLogTest : testing::Test {
 
 TEST_F(CallLogTest, IsCompleteWhileCallsRunAndCallEachOther) {
   KUMOCallbackObj debugger;
-  log->KUMOXfaceAddCallback(&debugger, std::array<uint8_t, KUMO_CB_Count>().data());
+  log->KUMOXfaceAddCallback(&debugger, only({}).data());
   target.during = [&] {
     EXPECT_TRUE(content().ends_with("    <KUMOExecStop call_num=\"2\">\n    </KUMOExecStop>\n")) << content();
     target.debugger->modeChange(7, 1);

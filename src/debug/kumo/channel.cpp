@@ -55,36 +55,46 @@ void Channel::start() {
 }
 
 void Channel::receive() {
-  std::string& input = connection_->input;
-  size_t start = 0;   // of a frame
-  size_t wanted = 0;  // for the whole of it
-  const bool isHeldBack = [&] {
-    for (;; start += wanted) {
-      wanted = sizeof(uint32_t);
-      if (input.size() - start < wanted) return false;
-      wanted += PacketReader(std::string_view(input).substr(start), kFirstVersion).get();
-      if (wanted > kLongestFrame) {
-        complain(1, "error during receive, channel id %u announces %zu bytes", id, wanted);
-        connection_->close();
-        return true;
-      }
-      if (input.size() - start < wanted) return false;
-      if (isAhead()) return true;
-      queuedBytes_ += wanted + kTaskOverhead;
-      kt::TaskQueue::instance().post(
-          [self = shared_from_this(),
-           packet = input.substr(start + sizeof(uint32_t), wanted - sizeof(uint32_t))] {
-            self->handle(packet);
-          },
-          &owner_);
-    }
-  }();
-  input.erase(0, start);
-  connection_->inputLimit = isHeldBack ? 0 : std::max(wanted, kUsualInput);
-  if (start > 0 || isHeldBack) frameStart_.reset();
-  if (isHeldBack || input.empty() || frameStart_) return;
+  const size_t received = connection_->input.size();
+  const auto wanted = takeFrames();
+  const size_t left = connection_->input.size();
+  connection_->inputLimit = wanted ? std::max(*wanted, kUsualInput) : 0;
+  if (!wanted || left < received) frameStart_.reset();
+  if (!wanted || left == 0 || frameStart_) return;
   frameStart_ = Clock::now();
   watchFrame();
+}
+
+/// Posts the packets that are whole. Gives the size that the next frame needs, or nothing when it has to
+/// wait.
+std::optional<size_t> Channel::takeFrames() {
+  constexpr size_t kHead = sizeof(uint32_t);
+  std::string& input = connection_->input;
+  std::optional<size_t> size;
+  size_t start = 0;
+  while (true) {
+    const std::string_view rest = std::string_view(input).substr(start);
+    size = rest.size() < kHead ? kHead : kHead + PacketReader(rest, kFirstVersion).get();
+    if (*size > kLongestFrame) {
+      complain(1, "error during receive, channel id %u announces %zu bytes", id, *size);
+      connection_->close();
+      size.reset();
+    }
+    if (!size || rest.size() < *size) break;
+    if (isAhead()) {
+      size.reset();
+      break;
+    }
+    queuedBytes_ += *size + kTaskOverhead;
+    kt::TaskQueue::instance().post(
+        [self = shared_from_this(), packet = std::string(rest.substr(kHead, *size - kHead))] {
+          self->handle(packet);
+        },
+        &owner_);
+    start += *size;
+  }
+  input.erase(0, start);
+  return size;
 }
 
 /// Of the simulation thread, which then tells when it has caught up.

@@ -73,6 +73,7 @@ class Channel final : public std::enable_shared_from_this<Channel> {
   };
 
   void receive();
+  std::optional<size_t> takeFrames();
   bool isAhead();
   void watchFrame();
   void handle(std::string_view packet);

@@ -24,8 +24,7 @@ void copyText(std::string_view text, uint32_t size, char* buffer) {
 
 TargetServer::TargetServer(KUMO* served, Broker& simulationBroker)
     : target(served ? *served : noTarget), broker(simulationBroker), servesSimulation_(!served) {
-  isRegistered_ =
-      target.KUMOXfaceAddCallback(this, std::array<uint8_t, KUMO_CB_Count>().data()) == KUMO_STATUS_OK;
+  isRegistered_ = target.KUMOXfaceAddCallback(this, only({}).data()) == KUMO_STATUS_OK;
 }
 
 TargetServer::~TargetServer() {
@@ -77,7 +76,7 @@ void TargetServer::acceptInput(Channel& channel, const std::string& name) {
 
 /// What no debugger wants is left to the others that look at the target, such as the console.
 void TargetServer::updateRegistration() {
-  std::array<uint8_t, KUMO_CB_Count> wanted{};
+  KUMOCallbackFlags wanted = only({});
   subscribers_.each([&](const auto& subscriber) {
     for (size_t event = 0; event < wanted.size(); ++event) wanted[event] |= subscriber->events[event];
   });

@@ -26,9 +26,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
         resources_(instance.get<SorelInstanceResource>()),
         service_(instance.get<SorelInstanceBreakpoint>()),
         spaces_(readMemorySpaces(target)) {
-    uint8_t enabled[KUMO_CB_Count] = {};
-    enabled[KUMO_CB_ModeChange] = true;
-    target_.KUMOXfaceAddCallback(this, enabled);
+    target_.KUMOXfaceAddCallback(this, only({KUMO_CB_ModeChange}).data());
   }
   ~TargetBreakpoints() override { target_.KUMOXfaceRemoveCallback(this); }
 
