@@ -242,12 +242,14 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
   std::vector<uint32_t> temporary;
   for (const KUMOBptDescription_t& breakpoint : std::vector(breakpoints())) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
+    const KUMOBptFormalCondition_t& condition = request.formalCondition;
+    if (condition.conditionOperator == KUMO_BPT_COND_THREAD && condition.threadID != 0) continue;
     const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
     const bool matches = request.enabled && isForCode(request) == isCode &&
                          request.address.location.addr <= lastHit && lastAddressOf(request) >= hit.address &&
                          (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address));
-    if (!matches || (!isCode && !holds(request.formalCondition, hit))) continue;
-    if (hits_[breakpoint.bptNumber]++ < request.formalCondition.ignoreCount) continue;
+    if (!matches || (!isCode && !holds(condition, hit))) continue;
+    if (hits_[breakpoint.bptNumber]++ < condition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);
     if (!request.continueExecution) {
       processor_.stepEnd = {};

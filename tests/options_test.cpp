@@ -70,9 +70,12 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
 }
 
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
-  const auto result = run({hello, "--break", "0x10000000"});
-  EXPECT_EQ(result.status, 0);
-  EXPECT_FALSE(has(result, "Hello"));
+  for (const auto& [place, hits] :
+       {std::pair{"0x10000000", true}, {"0:0x10000000", true}, {"1:0x10000000", false}}) {
+    const auto result = run({hello, "--break", place});
+    EXPECT_EQ(result.status, hits ? 0 : 3) << place;
+    EXPECT_EQ(has(result, "Hello"), !hits) << place;
+  }
 }
 
 TEST_F(Options, AProgramThatWaitsForADebuggerTakesNoStepWhenItIsStopped) {
@@ -86,6 +89,53 @@ TEST_F(Options, AProgramThatWaitsForADebuggerTakesNoStepWhenItIsStopped) {
   EXPECT_EQ(result.status, 0);
   EXPECT_TRUE(has(result, "Stopping simulation..."));
   EXPECT_FALSE(has(result, "Hello")) << result.output;
+}
+
+TEST_F(Options, WhatFailsFailsTheProgram) {
+  const std::string empty = folder.path.string();
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"--list-instances", "-o", "/dev/full"}, "Failed to write output stream /dev/full"},
+      {{"--log", "/nowhere/log", hello}, "--log: cannot open file for writing '/nowhere/log'"},
+      {{"--dump", "/nowhere/dump@0x0,1"}, "Cannot open file '/nowhere/dump' to dump memory"},
+      {{"--restore", empty, hello}, "There is no checkpoint in '" + empty + "'"},
+      {{"--save", "/proc", "--simlimit", "0.000001", hello}, "checkpoint did not save correctly"},
+  };
+  for (const auto& [arguments, complaint] : cases) {
+    const auto result = run(arguments);
+    EXPECT_NE((result.output + result.errors).find(complaint), std::string::npos)
+        << complaint << " is missing in:\n"
+        << result.output << result.errors;
+    EXPECT_EQ(result.status, 1) << complaint;
+  }
+}
+
+TEST_F(Options, ListingsShareAFile) {
+  const std::string file = folder / "lists";
+  EXPECT_EQ(run({"--list-instances", "--list-memory", "-o", file}).status, 0);
+  std::ifstream in(file);
+  const std::string all(std::istreambuf_iterator<char>(in), {});
+  EXPECT_NE(all.find("# Instances:"), std::string::npos);
+  EXPECT_NE(all.find("## Memory space"), std::string::npos);
+}
+
+TEST_F(Options, AParameterCanBeMeantForEveryPlatform) {
+  const std::string file = folder / "x", settings = folder / "settings";
+  const std::string line = "*.zep_kalu2_board.UART0.out_file=" + file;
+  std::ofstream(settings) << line;
+  for (const auto& option : {std::pair{"-C", line}, std::pair{"-f", settings}}) {
+    EXPECT_EQ(run({option.first, option.second, "firmware/interrupts.elf"}).status, 0);
+    EXPECT_TRUE(fs::remove(file)) << option.first;
+  }
+}
+
+TEST_F(Options, DataArriveUpToWhereTheMemoryEnds) {
+  const std::string in = folder / "in", out = folder / "out";
+  std::ofstream(in) << std::string(4096, 'd');
+  const auto result = run(
+      {hello, "--data", in + "@0x303FF800", "--dump", out + "@0x303FF800,1024"});  // the stack is at the end
+  EXPECT_TRUE(has(result, "error writing to memory at address 0x30400000")) << result.output;
+  std::ifstream dump(out);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), std::string(1024, 'd'));
 }
 
 TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {

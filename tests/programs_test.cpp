@@ -55,6 +55,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},
                     Program{"processor/programs/O2/lockup.elf", "Started again\n", 0},
+                    Program{"processor/programs/O2/negative.elf", "", 1},
                     Program{"bin/kalu2", "'bin/kalu2' is not for this processor", 1},
                     Program{"", "There is no program at 0x10000000", 1}));
 

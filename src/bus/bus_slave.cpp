@@ -79,8 +79,8 @@ BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
 
 void BusSlave::onBuilt() {
   if (!std::has_single_bit(maxAccessWidth_) || maxAccessWidth_ > 16) {
-    printMessage(kt::MessageLevel::Warning, "%s: max_access_width is %u, not 1, 2, 4, 8 or 16; 8 is used\n",
-                 getHierarchicalName().c_str(), maxAccessWidth_);
+    printMessage(kt::MessageLevel::Warning, "max_access_width is %u, not 1, 2, 4, 8 or 16; 8 is used\n",
+                 maxAccessWidth_);
     maxAccessWidth_ = 8;
   }
 }

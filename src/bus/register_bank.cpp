@@ -36,8 +36,8 @@ bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t size
 }
 
 void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
-  device_.printMessage(kt::MessageLevel::Warning, "%s: Access(%s) Error: Invalid address 0x%x",
-                       device_.getName().c_str(), isRead ? "read" : "write", static_cast<uint32_t>(address));
+  device_.printMessage(kt::MessageLevel::Warning, "Access(%s) Error: Invalid address 0x%x",
+                       isRead ? "read" : "write", static_cast<uint32_t>(address));
 }
 
 Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {

@@ -183,7 +183,7 @@ void Component::printMessage(MessageLevel level, const char* format, ...) {
   va_start(arguments, format);
   std::string text = formatText(format, arguments);
   va_end(arguments);
-  sendMessage(text, level);
+  sendMessage(relativeInstancePath() + ": " + text, level);
 }
 
 void Component::quit() {

@@ -66,6 +66,7 @@ class Component : public Node {
   // Messages go to whoever is connected to "$control", else to the parent; without either they are printed.
   // A fatal one that nobody receives ends the process.
   void sendMessage(const std::string& text, MessageLevel level);
+  /// Puts the component's path before the text.
   void printMessage(MessageLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
   /// Asks the simulation to end.
   void quit();

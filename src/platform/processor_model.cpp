@@ -37,6 +37,14 @@ void checkVersion(const kt::DynamicLibrary& library) {
   }
 }
 
+const kt::ComponentType* theModel = nullptr;
+
+std::unique_ptr<kt::WroughtComponent> makeProcessor(const kt::Creation& creation) {
+  auto processor = theModel->make ? theModel->make(creation) : nullptr;
+  if (!processor) throw std::runtime_error("Couldn't instantiate RQModel core from DLL.\n");
+  return processor;
+}
+
 }  // namespace
 
 const kt::ComponentType& processorModel(const std::string& name) {
@@ -44,9 +52,13 @@ const kt::ComponentType& processorModel(const std::string& name) {
   checkVersion(library);
   auto* makeFactory = library.getSymbol<MakeProcessorFactory>("makeCpuFactory");
   if (!makeFactory) throw std::runtime_error("Couldn't find RQModel core factory function in DLL.\n");
-  const kt::ComponentType* type = nullptr;
   std::string error;
-  if (makeFactory(name.c_str(), &type, error) != 0) throw std::runtime_error(error);
-  if (!type) throw std::runtime_error("Couldn't instantiate factory from DLL.\n");
-  return *type;
+  if (makeFactory(name.c_str(), &theModel, error) != 0) throw std::runtime_error(error);
+  if (!theModel) throw std::runtime_error("Couldn't instantiate factory from DLL.\n");
+  static const kt::ComponentType checked = [] {
+    kt::ComponentType type = *theModel;
+    type.make = &makeProcessor;
+    return type;
+  }();
+  return checked;
 }

@@ -1,27 +1,35 @@
 #include "runtime/checkpoints.h"
 
+#include <filesystem>
+
 #include "runtime/debug_targets.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
 namespace {
 
+constexpr const char* kEngineName = "SIMULATIONENGINE";
+
 using Operation = std::string (cp::Checkpoint::*)(const cp::Files&);
 
-void forEachObject(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory,
+/// False when an object reported errors.
+bool forEachObject(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory,
                    Operation operation, const char* failure, const char* verb) {
+  bool good = true;
   const auto perform = [&](cp::Checkpoint& object, const std::string& name, const std::string& title) {
     const std::string errors = (object.*operation)(cp::Files(directory, name));
     if (errors.empty()) return;
-    getReportHandler().warning(failure, "%s checkpoint did not %s correctly.\n%s", title.c_str(), verb,
-                               errors.c_str());
+    good = false;
+    getReportHandler().error(failure, "%s checkpoint did not %s correctly.\n%s", title.c_str(), verb,
+                             errors.c_str());
   };
   for (const DebugTargets::Target& target : targets.all()) {
     const std::string name = target.info.instanceName.str();
     if (auto* object = eslapi::obtain<cp::Checkpoint>(target.debugView))
       perform(*object, name, "Target " + name);
   }
-  perform(engine, "SIMULATIONENGINE", "Simulation engine");
+  perform(engine, kEngineName, "Simulation engine");
+  return good;
 }
 
 }  // namespace
@@ -49,8 +57,13 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
   forEachObject(targets, engine, directory, &cp::Checkpoint::save, "save command failed", "save");
 }
 
-void restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
-  forEachObject(targets, engine, directory, &cp::Checkpoint::restore, "restore command failed", "restore");
+bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
+  if (!std::filesystem::exists(cp::Files(directory, kEngineName).path("root"))) {
+    getReportHandler().error("restore command failed", "There is no checkpoint in '%s'.", directory.c_str());
+    return false;
+  }
+  return forEachObject(targets, engine, directory, &cp::Checkpoint::restore, "restore command failed",
+                       "restore");
 }
 
 }  // namespace scx

@@ -16,9 +16,10 @@ class DebugTargets;
 std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
     kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 
-/// Both go through the instances that keep something, then the engine. One that fails is reported, and the
-/// others follow.
+/// Both go through the instances that keep something, then the engine. One that fails is reported as an
+/// error, and the others follow.
 void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
-void restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
+/// False when one has failed.
+bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
 
 }  // namespace scx

@@ -43,7 +43,7 @@ struct CommandLine {
   void setOptLevel(Text value) {
     kt::getGlobalData().optLevel = decimal<uint32_t>(value, ": --opt-level: invalid value");
   }
-  void setOutput(Text file) { output = file; }
+  void setOutput(Text file) { settings.listingFile = file; }
   void setFastRam(Text file);
   void setSaveDirectory(Text directory) { settings.saveDirectory = existingDirectory(directory); }
   void setRestoreDirectory(Text directory) { settings.restoreDirectory = existingDirectory(directory); }
@@ -51,7 +51,7 @@ struct CommandLine {
   void setSorelPortRange(Text range);
   void allowRemoteSorel();
   void raiseSorelLogLevel() { ++sorelLogLevel; }
-  void checkRegisters() { listRegisters = settings.checkRegisters = true; }
+  void checkRegisters() { settings.listRegisters = settings.checkRegisters = true; }
   void addApplication(Text argument);
   void addData(Text argument);
   void addDump(Text argument);
@@ -67,7 +67,6 @@ struct CommandLine {
   void loadPlugins();
   void setParameters();
   void listParameters();
-  void requestListings();
   void loadImages();
   void startDebugServers();
   void settleLimits();
@@ -105,13 +104,9 @@ struct CommandLine {
   std::vector<std::pair<std::string, std::string>> parameters;
   std::vector<std::string> plugins;
   std::vector<std::string> configFiles;
-  std::string output;  // empty for the standard output
   unsigned sorelLogLevel = 0;
   bool listParams = false;
   bool dumpParams = false;
-  bool listInstances = false;
-  bool listMemory = false;
-  bool listRegisters = false;
   bool disableAnalytics = false;
   bool kumoServer = false;
   bool kumoLog = false;
@@ -166,15 +161,16 @@ const Option kOptions[] = {
     {"keep-console", 'K', nullptr, "keep console window open after completion (Windows only)",
      [](Line&, Text) { keepConsoleAtExit(); }},
     {"list-instances", 0, nullptr, "print list of target instances to standard output",
-     set<&Line::listInstances>},
+     set<&RunSettings::listInstances>},
     {"list-params", 'l', nullptr, "print list of model parameters to standard output",
      set<&Line::listParams>},
     {"dump-params", 0, nullptr, "dump list of model parameters to JSON file", set<&Line::dumpParams>},
     {"list-regs", 0, nullptr, "print model register information to standard output",
-     set<&Line::listRegisters>},
+     set<&RunSettings::listRegisters>},
     {"check-regs", 0, nullptr, "same as --list-regs but do more consistency checks on the KUMO register API",
      call<&Line::checkRegisters>},
-    {"list-memory", 0, nullptr, "print model memory information to standard output", set<&Line::listMemory>},
+    {"list-memory", 0, nullptr, "print model memory information to standard output",
+     set<&RunSettings::listMemory>},
     {"output", 'o', "FILE", "redirect parameters, memory and instance lists to output file FILE",
      call<&Line::setOutput>},
     {"parameter", 'C', "SPEC", "set parameter, format: -C INST.PARAM=VALUE", call<&Line::addParameter>},
@@ -411,21 +407,15 @@ void CommandLine::listParameters() {
     if (!out.flush()) fail(": cannot write the list of parameters");
     throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
-  if (listParams && output.empty()) write(std::cout, ListingFormat::Text);
+  if (listParams && settings.listingFile.empty()) write(std::cout, ListingFormat::Text);
   if (listParams) {
-    std::ofstream file = openOutput("--output", output);
+    std::ofstream file = openOutput("--output", settings.listingFile);
     write(file, ListingFormat::Text);
   }
   if (dumpParams) {
     std::ofstream file = openOutput("--dump-params", "parameter_list.json");
     write(file, ListingFormat::Json);
   }
-}
-
-void CommandLine::requestListings() {
-  if (listInstances) settings.instanceListing = output;
-  if (listRegisters) settings.registerListing = output;
-  if (listMemory) settings.memoryListing = output;
 }
 
 void CommandLine::loadImages() {
@@ -504,11 +494,11 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
   line.loadPlugins();
   line.setParameters();
   line.listParameters();
-  line.requestListings();
   line.loadImages();
   line.startDebugServers();
   line.settleLimits();
-  if (!line.disableAnalytics && !line.listInstances && !line.listRegisters && !line.listMemory) {
+  const RunSettings& run = line.settings;
+  if (!line.disableAnalytics && !run.listInstances && !run.listRegisters && !run.listMemory) {
     line.engine.doAnalytics();
   }
 }

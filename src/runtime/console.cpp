@@ -87,6 +87,7 @@ void ConsoleControl::say(const char* text) const {
 
 void keepConsoleAtExit() {
   const auto waitForKey = [] {
+    if (eventCount > 0) return;  // the user has already told it to end
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
     std::fputs("Press any key to continue . . .", stdout);

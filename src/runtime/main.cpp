@@ -1,6 +1,7 @@
 // The program: builds the platform as its command line asks, runs it, and ends with its exit code.
 #include <algorithm>
 #include <cstdlib>
+#include <fstream>
 #include <iostream>
 #include <memory>
 #include <string>
@@ -66,7 +67,12 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
     } else if (name == "-M" || name == "--min-sync-latency") {
       minSyncLatency = ticks();
     } else if (name == "--log") {
-      sc_core::sc_report_handler::set_log_file_name(value().c_str());
+      const std::string file = value();
+      if (!std::ofstream(file, std::ios::app)) {
+        std::cerr << arguments[0] << ": --log: cannot open file for writing '" << file << "'\n";
+        throw scx::ProgramEnd{EXIT_FAILURE};
+      }
+      sc_core::sc_report_handler::set_log_file_name(file.c_str());
       sc_core::sc_report_handler::suppress(sc_core::SC_DISPLAY);  // the forced display remains
     } else if (word == "--disable-model-exitcode") {
       modelExitCode = false;
@@ -79,13 +85,6 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
     }
   }
   arguments = std::move(others);
-}
-
-/// SystemC ends every run with the message that it was stopped, which is no news.
-void showReport(const sc_core::sc_report& report, const sc_core::sc_actions& actions) {
-  const bool isStopMessage =
-      report.get_severity() == sc_core::SC_INFO && std::string_view(report.get_msg_type()) == "/OSCI/SystemC";
-  if (!isStopMessage) sc_core::sc_report_handler::default_handler(report, actions);
 }
 
 /// Errors are shown and counted; they neither throw nor abort.
@@ -118,9 +117,12 @@ int exitCode(bool failed, bool modelExitCode) {
                       sc_core::sc_report_handler::get_count(sc_core::SC_FATAL) || engine.getModelErrorCount();
   int code = errors ? EXIT_FAILURE : EXIT_SUCCESS;
   if (modelExitCode) {
-    for (const auto& record : engine.getModelExitRecords()) code = std::max(code, record.exitCode);
+    for (const auto& [given, component, kind, reason] : engine.getModelExitRecords()) {
+      // The host keeps 8 bits, and 256 would read as success.
+      code = std::max(code, given != 0 && (given & 0xFF) == 0 ? 1 : given & 0xFF);
+    }
   }
-  return std::min(code, 255);  // the host keeps 8 bits, and 256 would read as success
+  return code;
 }
 
 int simulate(const StartupOptions& startup, const std::vector<std::string>& arguments) {
@@ -153,7 +155,6 @@ int sc_main(int argc, char* argv[]) {
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
-  sc_core::sc_report_handler::set_handler(&showReport);
   std::vector<std::string> arguments(argv, argv + argc);
   try {
     const StartupOptions startup(arguments);

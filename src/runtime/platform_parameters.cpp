@@ -31,7 +31,7 @@ eslapi::KUMO* PlatformParameters::debugViewOf(const std::string& name) const {
   const auto* target =
       targets_.find(dot == std::string::npos ? platformName_ : platformName_ + "." + name.substr(0, dot));
   if (target) return target->debugView;
-  getReportHandler().warning("target instance not found", "'%s'", name.c_str());
+  getReportHandler().warning("target instance not found", "'%s.%s'", platformName_.c_str(), name.c_str());
   return nullptr;
 }
 
@@ -42,8 +42,9 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     return false;
   }
   const auto& [name, info] = *found;
-  auto refuse = [&, &name = name](const std::string& fault) {
-    getReportHandler().warning(kTitle, "'%s': %s: '%s'", name.c_str(), fault.c_str(), text.c_str());
+  const std::string shown = (info->change == kt::Change::AtRunTime ? platformName_ + "." : "") + name;
+  auto refuse = [&](const std::string& fault) {
+    getReportHandler().warning(kTitle, "'%s': %s: '%s'", shown.c_str(), fault.c_str(), text.c_str());
     return false;
   };
   std::string fault;
@@ -77,7 +78,8 @@ bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInf
   eslapi::KUMOParameterValue_t record = info.record(kt::ParameterValue());
   uint32_t count = 0;
   if (component->KUMOGetParameterValues(1, &count, &record) || count != 1) {
-    getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
+    getReportHandler().warning(kTitle, "'%s.%s': cannot get parameter value", platformName_.c_str(),
+                               name.c_str());
     return false;
   }
   value = info.valueOf(record).text;

@@ -47,8 +47,8 @@ void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) 
   }
   std::ofstream out(dump.file, std::ios::binary | std::ios::trunc);
   if (!out) {
-    report.warning(kTitle, "Cannot open file '%s' to dump memory from instance '%s'\n", dump.file.c_str(),
-                   name);
+    report.error(kTitle, "Cannot open file '%s' to dump memory from instance '%s'\n", dump.file.c_str(),
+                 name);
     return;
   }
   std::array<uint8_t, 4096> chunk;
@@ -57,14 +57,14 @@ void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) 
     const eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, dump.address + done}};
     uint32_t count = 0;
     if (target.debugView->KUMOMemRead(address, wanted, 1, chunk.data(), &count, false) || count == 0) {
-      report.warning(kTitle, "Failed to dump memory from instance '%s'", name);
+      report.error(kTitle, "Failed to dump memory from instance '%s'", name);
       return;
     }
     count = std::min(count, wanted);
     out.write(reinterpret_cast<const char*>(chunk.data()), count);
     done += count;
   }
-  if (!out.flush()) report.warning(kTitle, "Failed to write memory dump to file '%s':\n", dump.file.c_str());
+  if (!out.flush()) report.error(kTitle, "Failed to write memory dump to file '%s':\n", dump.file.c_str());
 }
 
 }  // namespace

@@ -155,7 +155,7 @@ void ProgramLoader::load(const Data& request) {
     report.warning(kDataTitle, "'%s': cannot open file", file);
     return;
   }
-  std::array<uint8_t, 4096> chunk;
+  std::array<uint8_t, 512> chunk;
   eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, start}};
   while (breathe_()) {
     in.read(reinterpret_cast<char*>(chunk.data()), chunk.size());

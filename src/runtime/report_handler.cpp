@@ -30,11 +30,8 @@ const char* withoutDirectories(const char* file) {
 /// Shows and logs reports on a thread of its own. A full queue holds up whoever reports.
 class scx_report_handler::Display {
  public:
-  explicit Display(size_t bound) : bound_(bound), thread_([this] { work(); }) {
-    sc_core::sc_report_handler::set_handler(&Display::take);
-  }
+  explicit Display(size_t bound) : bound_(bound), thread_([this] { work(); }) {}
   ~Display() {
-    sc_core::sc_report_handler::set_handler(nullptr);
     {
       std::lock_guard lock(mutex_);
       ended_ = true;
@@ -43,23 +40,22 @@ class scx_report_handler::Display {
     thread_.join();
   }
 
+  /// Does what the actions say of showing and logging, and returns the others.
+  sc_core::sc_actions take(const sc_core::sc_report& report, sc_core::sc_actions actions) {
+    constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
+    if (actions & shown) {
+      push({sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown});
+    }
+    if (actions & sc_core::SC_ABORT) flush();
+    return actions & ~shown;
+  }
+
  private:
   struct Entry {
     std::string text;
     std::string time;
     sc_core::sc_actions actions;
   };
-
-  static void take(const sc_core::sc_report& report, const sc_core::sc_actions& actions) {
-    constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
-    Display& display = *current->display_;
-    if (actions & shown) {
-      display.push(
-          {sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown});
-    }
-    if (actions & sc_core::SC_ABORT) display.flush();
-    if (actions & ~shown) sc_core::sc_report_handler::default_handler(report, actions & ~shown);
-  }
 
   void push(Entry entry) {
     std::unique_lock lock(mutex_);
@@ -105,8 +101,19 @@ class scx_report_handler::Display {
   std::thread thread_;
 };
 
+void scx_report_handler::take(const sc_core::sc_report& report, const unsigned& wanted) {
+  sc_core::sc_actions actions = wanted;
+  // SystemC ends every run with the message that it was stopped, which is no news on the screen.
+  const bool isStopMessage =
+      report.get_severity() == sc_core::SC_INFO && std::strcmp(report.get_msg_type(), "/OSCI/SystemC") == 0;
+  if (isStopMessage) actions &= ~sc_core::SC_DISPLAY;
+  if (current && current->display_) actions = current->display_->take(report, actions);
+  if (actions) sc_core::sc_report_handler::default_handler(report, actions);
+}
+
 scx_report_handler::scx_report_handler() {
   using sc_core::sc_report_handler;
+  sc_report_handler::set_handler(&take);
   if (const char* on = std::getenv("QN_SCX_DEPRECATION_WARNINGS"); on && std::atoi(on) <= 0) {
     sc_report_handler::set_actions(kDeprecated, sc_core::SC_DO_NOTHING);
   }
@@ -128,6 +135,7 @@ scx_report_handler::~scx_report_handler() {
          "  sc_core::sc_report_handler::set_actions(scx::SCX_ID_QN_DEPRECATION, sc_core::SC_DO_NOTHING);\n");
   }
   current = nullptr;
+  sc_core::sc_report_handler::set_handler(nullptr);
 }
 
 void scx_report_handler::set_verbosity(int level) { sc_core::sc_report_handler::set_verbosity_level(level); }
@@ -139,7 +147,7 @@ void scx_report_handler::report(int severity, const ReportTitle& title, const ch
   std::string text = kt::formatText(format, arguments);
   std::lock_guard lock(mutex_);
   sc_core::sc_report_handler::report(static_cast<sc_core::sc_severity>(severity), title.text, text.c_str(),
-                                     withoutDirectories(title.where.file_name()), title.where.line());
+                                     withoutDirectories(title.file), title.line);
 }
 
 void scx_report_handler::info(ReportTitle title, const char* format, ...) {

@@ -6,6 +6,10 @@
 #include <mutex>
 #include <source_location>
 
+namespace sc_core {
+class sc_report;
+}
+
 namespace scx {
 
 /// The title of messages about features that will go away. Users can silence them.
@@ -14,9 +18,11 @@ inline constexpr const char* kDeprecated = "/ZURN/Lumetra/deprecated";
 /// The title of a message, and the place in the program that it comes from.
 struct ReportTitle {
   ReportTitle(const char* text, std::source_location where = std::source_location::current())
-      : text(text), where(where) {}
+      : ReportTitle(text, where.file_name(), static_cast<int>(where.line())) {}
+  ReportTitle(const char* text, const char* file, int line) : text(text), file(file), line(line) {}
   const char* text;
-  std::source_location where;
+  const char* file;
+  int line;
 };
 
 /// Formats messages as printf does and hands them to SystemC, from any thread. QN_SCX_VERBOSITY_LEVEL sets
@@ -43,6 +49,7 @@ class scx_report_handler {
 
  private:
   class Display;
+  static void take(const sc_core::sc_report& report, const unsigned& actions);
   void report(int severity, const ReportTitle& title, const char* format, va_list arguments);
 
   std::mutex mutex_;  // SystemC's counters know nothing of threads

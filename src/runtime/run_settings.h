@@ -9,12 +9,12 @@
 namespace scx {
 
 struct RunSettings {
-  /// A listing that replaces the run: the file that it goes to, empty for standard output.
-  using Listing = std::optional<std::string>;
-  Listing instanceListing;
-  Listing memoryListing;
-  Listing registerListing;
+  // Listings that replace the run.
+  bool listInstances = false;
+  bool listMemory = false;
+  bool listRegisters = false;
   bool checkRegisters = false;  // also compare single answers of the debug interface with its lists
+  std::string listingFile;      // for all of them; empty for standard output
 
   /// An empty instance is the only processor.
   struct Breakpoint {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <tuple>
 
 #include "debug/kumo/call_log.h"
 #include "framework/file_descriptor.h"
@@ -145,10 +146,12 @@ void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
     return;
   }
   platform_ = &platform;
-  if (std::getenv("QN_SCX_PRINT_VALIDATION_PLATFORM_BANNER"))
-    std::cout << kt::validationBanner("RMX Target Model") << std::endl;
-  else if (!std::getenv("QN_SCX_DISABLE_BANNER"))
-    std::cout << "\n" << kt::versionBanner() << std::endl;
+  if (!std::getenv("QN_SCX_DISABLE_BANNER")) {
+    std::cout << (std::getenv("QN_SCX_PRINT_VALIDATION_PLATFORM_BANNER")
+                      ? kt::validationBanner("RMX Target Model")
+                      : "\n" + kt::versionBanner())
+              << std::endl;
+  }
 
   targets_.describe(platform.getName(), platform.instances);
 }
@@ -212,29 +215,23 @@ void SimulationEngine::init() {
 }
 
 void SimulationEngine::printListings() {
-  struct Row {
-    const RunSettings::Listing& listing;
-    const char* errorTitle;
-    std::function<void(std::ostream&)> print;
-  };
-  const Row rows[] = {
-      {settings.instanceListing, "list instance error", [this](auto& out) { listInstances(targets_, out); }},
-      {settings.memoryListing, "list memory error", [this](auto& out) { listMemory(targets_, out); }},
-      {settings.registerListing, "list register error",
-       [this](auto& out) { listRegisters(targets_, settings.checkRegisters, out); }},
-  };
-  for (const auto& [listing, errorTitle, print] : rows) {
-    if (!listing) continue;
-    if (listing->empty()) {
-      print(std::cout);
-      std::cout.flush();
-    } else if (std::ofstream file(*listing); file) {
-      print(file);
-    } else {
-      getReportHandler().error(errorTitle, "Fatal Error: Failed to open output stream %s", listing->c_str());
-    }
-    requestShutdown();
-  }
+  const auto& [instances, memory, registers] =
+      std::tie(settings.listInstances, settings.listMemory, settings.listRegisters);
+  if (!instances && !memory && !registers) return;
+  requestShutdown();
+  const std::string& name = settings.listingFile;
+  std::ofstream file;
+  if (!name.empty()) file.open(name);
+  std::ostream& out = name.empty() ? std::cout : file;
+  if (instances) listInstances(targets_, out);
+  if (memory) listMemory(targets_, out);
+  if (registers) listRegisters(targets_, settings.checkRegisters, out);
+  if (out.flush()) return;
+  getReportHandler().error(instances ? "list instance error"
+                           : memory  ? "list memory error"
+                                     : "list register error",
+                           "Fatal Error: Failed to %s output stream %s",
+                           name.empty() || file.is_open() ? "write" : "open", name.c_str());
 }
 
 void SimulationEngine::reset() {
@@ -249,8 +246,10 @@ void SimulationEngine::reset() {
   if (kumoServerWanted_)
     getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
   platform_->loader.loadPending();
-  if (!settings.restoreDirectory.empty())
-    restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory);
+  if (!settings.restoreDirectory.empty() &&
+      !restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) {
+    return requestShutdown();
+  }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
   if (settings.statistics) statistics_ = std::make_unique<Statistics>();
@@ -363,7 +362,8 @@ void SimulationEngine::notify_idle() {
 
 void SimulationEngine::message(const std::string& text, int severity) {
   auto& report = getReportHandler();
-  const char* name = getName().c_str();
+  // The place in this file would send users the wrong way.
+  const ReportTitle name(getName().c_str(), "(unknown)", 0);
   switch (kt::MessageLevel(severity)) {
     case kt::MessageLevel::Fatal:
       ++errorCount_;
@@ -405,7 +405,8 @@ void SimulationEngine::detachConsole() {
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (plugins.setParameter(name, value)) return true;
-  if (platform_) return platform_->parameters.set(name, value);
+  // "*." stands for every platform.
+  if (platform_) return platform_->parameters.set(name.starts_with("*.") ? name.substr(2) : name, value);
   getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
   return false;
 }

@@ -137,7 +137,7 @@ TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
 }
 
 TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
-  engine().settings.instanceListing = "";
+  engine().settings.listInstances = true;
   testing::internal::CaptureStdout();
   sc_core::sc_start();
   const std::string line = "#" + std::string(94, '-') + "\n";

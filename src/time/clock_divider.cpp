@@ -76,14 +76,13 @@ void ClockDivider::setRate(uint64_t mul, uint64_t div) {
     if (mul == 0) {
       printMessage(
           MessageLevel::Warning,
-          "%s: ClockDivider::setRate(mul=0, div=0): mul=0 and div=0 is undefined and is not supported. Generating 0 Hz clock.\n",
-          getName().c_str());
+          "ClockDivider::setRate(mul=0, div=0): mul=0 and div=0 is undefined and is not supported. Generating 0 Hz clock.\n");
     } else {
       printMessage(
           MessageLevel::Warning,
-          "%s: ClockDivider::setRate(mul=%" PRIu64
+          "ClockDivider::setRate(mul=%" PRIu64
           ", div=0): div=0 implies inifinite frequency which is not supported. Generating 0 Hz clock.\n",
-          getName().c_str(), mul);
+          mul);
     }
     mul = 0;
     div = 1;

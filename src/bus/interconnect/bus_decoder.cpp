@@ -41,9 +41,8 @@ BusDecoder::BusDecoder(const kt::Creation& creation) : WroughtComponent(creation
 kt::Port* BusDecoder::mapRange(uint64_t start, uint64_t last, uint64_t remapStart, uint64_t remapLast) {
   const Range range = mapped(start, last);
   if (range.empty() || last == 0) {
-    printMessage(kt::MessageLevel::Error, "%s: refuses to map the empty range 0x%llx..0x%llx\n",
-                 getHierarchicalName().c_str(), static_cast<unsigned long long>(start),
-                 static_cast<unsigned long long>(last));
+    printMessage(kt::MessageLevel::Error, "refuses to map the empty range 0x%llx..0x%llx\n",
+                 static_cast<unsigned long long>(start), static_cast<unsigned long long>(last));
     return nullptr;
   }
   Range window = mapped(remapStart, remapLast);

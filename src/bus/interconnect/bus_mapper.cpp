@@ -105,9 +105,8 @@ Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, Downstr
 
 void TQBusMapper::setReset(bool asserted) {
   if (!resetSeen_ && trafficSeen_) {
-    sendMessage(
-        getName() + " - Initial reset is after bus transactions have been observed at the slave port.\n",
-        kt::MessageLevel::Fatal);
+    printMessage(kt::MessageLevel::Fatal,
+                 "Initial reset is after bus transactions have been observed at the slave port.");
   }
   if (asserted && !inReset_) changes_.tell(Range::all());
   inReset_ = asserted;

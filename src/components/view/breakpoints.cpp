@@ -96,7 +96,9 @@ KUMOReturn_t Breakpoints::check(const Targets& targets, const KUMOBptRequest_t& 
     return error_.fail(KUMO_STATUS_ArgNotSupported,
                        "KUMOBptSet(): Breakpoints of type '" + kind + "' are not supported in this model.");
   }
-  if (request.formalCondition.conditionOperator > KUMO_BPT_COND_LESS_THAN_OR_EQUALS_SIGNED) {
+  const auto condition = request.formalCondition.conditionOperator;
+  const bool isForThread = condition == KUMO_BPT_COND_THREAD && !watches(request);
+  if (condition > KUMO_BPT_COND_LESS_THAN_OR_EQUALS_SIGNED && !isForThread) {
     return error_.fail(
         KUMO_STATUS_ArgNotSupported,
         "KUMOBptSet(): Unsupported condition operator set in 'formalCondition.conditionOperator'.");

@@ -9,7 +9,6 @@ namespace eslapi {
 namespace {
 
 // Beside the numbered operators: the breakpoint is for one hardware thread.
-constexpr auto kOnlyThread = static_cast<KUMOBptConditionOperator_t>(0x80000000);
 
 }  // namespace
 
@@ -41,7 +40,7 @@ std::string setBreakpoint(KUMO& target, uint64_t address, std::optional<uint32_t
   request.address.location = {program->memSpaceId, address};
   request.enabled = 1;
   if (thread) {
-    request.formalCondition.conditionOperator = kOnlyThread;
+    request.formalCondition.conditionOperator = KUMO_BPT_COND_THREAD;
     request.formalCondition.threadID = *thread;
   }
   uint32_t number = 0;

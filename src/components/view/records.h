@@ -188,6 +188,7 @@ enum KUMOBptConditionOperator_t : uint32_t {
   KUMO_BPT_COND_GREATER_THAN_OR_EQUALS_UNSIGNED,
   KUMO_BPT_COND_LESS_THAN_UNSIGNED,
   KUMO_BPT_COND_LESS_THAN_OR_EQUALS_UNSIGNED,
+  KUMO_BPT_COND_THREAD = 0x80000000,  // holds for the condition's thread
 };
 constexpr auto namesOf(KUMOBptConditionOperator_t) {
   return std::to_array<std::string_view>(

@@ -109,5 +109,5 @@ uint64_t HostBridgeComponent::getState() {
 }
 
 void HostBridgeComponent::warn(const std::string& text) {
-  printMessage(kt::MessageLevel::Warning, "%s: %s\n", relativeInstancePath().c_str(), text.c_str());
+  printMessage(kt::MessageLevel::Warning, "%s", text.c_str());
 }

@@ -18,5 +18,5 @@ void VEPBackend::deliver() {
 }
 
 void VEPBackend::report(kt::MessageLevel level, const std::string& text) {
-  owner_.printMessage(level, "%s: %s\n", owner_.relativeInstancePath().c_str(), text.c_str());
+  owner_.printMessage(level, "%s", text.c_str());
 }

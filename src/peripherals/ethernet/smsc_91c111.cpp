@@ -188,8 +188,8 @@ void SMSC_91C111::onInterconnect() {
     connectPipe(colon == text.npos ? "" : text.substr(colon + 1));
   } else if (name != "vep" && name != "none") {
     printMessage(kt::MessageLevel::Warning,
-                 "%s: QUARNEL_SMSC_INTERFACE is '%s', not vep, pipe or none; there is no network\n",
-                 relativeInstancePath().c_str(), text.c_str());
+                 "QUARNEL_SMSC_INTERFACE is '%s', not vep, pipe or none; there is no network\n",
+                 text.c_str());
   }
 }
 
@@ -197,9 +197,8 @@ void SMSC_91C111::connectPipe(const std::string& address) {
   try {
     pipe_ = smsc::PktPipe::connect(address, [this] { packetReceived_.raise(); });
   } catch (const std::runtime_error& problem) {
-    printMessage(kt::MessageLevel::Warning,
-                 "%s: Unable to open packet pipe on '%s': %s; there is no network\n",
-                 relativeInstancePath().c_str(), address.c_str(), problem.what());
+    printMessage(kt::MessageLevel::Warning, "Unable to open packet pipe on '%s': %s; there is no network\n",
+                 address.c_str(), problem.what());
   }
 }
 

@@ -74,8 +74,7 @@ void T::onBuilt() {
 std::vector<kt::Register> T::registers() {
   auto isNonSecure = [](T& t) { return t.isNonSecure(t.bank(Page::Control, 0)); };
   auto refuse = [](T& t, const char* name) {
-    t.printMessage(kt::MessageLevel::Warning, "%s: attempt to write %s from non-secure mode",
-                   t.getName().c_str(), name);
+    t.printMessage(kt::MessageLevel::Warning, "attempt to write %s from non-secure mode", name);
   };
   std::vector<kt::Register> rows{row(
                                      0x000, [=](T& t) { return isNonSecure(t) ? 0 : t.frequency_; },
@@ -93,8 +92,7 @@ std::vector<kt::Register> T::registers() {
                                      0x008, [](T& t) { return 0x11111111u >> 4 * (kFrames - t.num_timers); },
                                      [](T& t, uint64_t) {
                                        t.printMessage(kt::MessageLevel::Warning,
-                                                      "%s: Attempt to write read-only register CNTTIDR",
-                                                      t.getName().c_str());
+                                                      "Attempt to write read-only register CNTTIDR");
                                      }),
                                  row(0xFE0, [](T&) { return 0xA0; })};
   for (const auto& [offset, word] : kIdentification)
@@ -206,12 +204,12 @@ void T::onInit() {
   if (!frame_security.empty() && frame_security.size() != num_timers) {
     printMessage(
         kt::MessageLevel::Fatal,
-        "%s: frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
-        getName().c_str(), num_timers);
+        "frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
+        num_timers);
   }
   if (const size_t place = frame_security.find_first_not_of("NSX"); place != frame_security.npos) {
-    printMessage(kt::MessageLevel::Fatal, "%s: unexpected character '%c' in frame_security string %s",
-                 getName().c_str(), frame_security[place], frame_security.c_str());
+    printMessage(kt::MessageLevel::Fatal, "unexpected character '%c' in frame_security string %s",
+                 frame_security[place], frame_security.c_str());
   }
 }
 

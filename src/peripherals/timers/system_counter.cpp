@@ -182,7 +182,7 @@ void MemoryMappedCounterModule::stop() {
 
 void MemoryMappedCounterModule::writeCount(uint64_t value) {
   if (isRunning()) {
-    sendMessage("a write to CNTCV_LO when counter is enabled", kt::MessageLevel::Warning);
+    printMessage(kt::MessageLevel::Warning, "a write to CNTCV_LO when counter is enabled");
     return;
   }
   const bool isWhole = controlFrame_.accessSize() == 8;
@@ -192,7 +192,7 @@ void MemoryMappedCounterModule::writeCount(uint64_t value) {
 
 void MemoryMappedCounterModule::writeCountHigh(uint32_t value) {
   if (isRunning()) {
-    sendMessage("a write to CNTCV_HI when counter is enabled", kt::MessageLevel::Warning);
+    printMessage(kt::MessageLevel::Warning, "a write to CNTCV_HI when counter is enabled");
     return;
   }
   stoppedAt_ = (stoppedAt_ & 0xFFFFFFFF) | uint64_t{value} << 32;
@@ -200,7 +200,7 @@ void MemoryMappedCounterModule::writeCountHigh(uint32_t value) {
 
 void MemoryMappedCounterModule::writeScale(uint32_t value) {
   if (isRunning()) {
-    sendMessage("a write to CNTSCR when counter is enabled", kt::MessageLevel::Warning);
+    printMessage(kt::MessageLevel::Warning, "a write to CNTSCR when counter is enabled");
     return;
   }
   scale_ = value;

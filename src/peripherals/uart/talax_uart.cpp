@@ -221,13 +221,11 @@ void TALAX_UART::openFiles() {
   if (!out_file.empty() && !outFile_) {
     outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
     if (!outFile_) {
-      printMessage(kt::MessageLevel::Error, "%s: could not open output file <%s> for writing",
-                   getName().c_str(), out_file.c_str());
+      printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
     }
   }
   if (!in_file.empty() && !script_.open(in_file, in_file_escape_sequence)) {
-    printMessage(kt::MessageLevel::Error, "%s: could not open input file <%s> for reading", getName().c_str(),
-                 in_file.c_str());
+    printMessage(kt::MessageLevel::Error, "could not open input file <%s> for reading", in_file.c_str());
   }
   shutdownWatch_.restart();
 }
@@ -239,8 +237,7 @@ void TALAX_UART::closeFiles() {
 
 void TALAX_UART::closeOutput() {
   if (outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()))) {
-    printMessage(kt::MessageLevel::Error, "%s: could not write all output to <%s>", getName().c_str(),
-                 out_file.c_str());
+    printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", out_file.c_str());
   }
   outFile_.reset();
 }
