@@ -52,6 +52,15 @@ TEST(Plugins, CanSpeakSorel) {
   EXPECT_TRUE(has(bad.errors, "Failed to instantiate plugin instance \"sorel_greeter\".")) << bad.errors;
 }
 
+TEST(Plugins, CountWhatAllProcessorsDo) {
+  const auto result = run({"--plugin", kFolder + "sorel_counter.so", "--stat", "firmware/hello.elf"});
+  const size_t place = result.output.find(" instructions, counted to 0\n");
+  ASSERT_NE(place, std::string::npos) << result.output;
+  const size_t start = result.output.rfind('\n', place) + 1;
+  EXPECT_TRUE(has(result.output, " " + result.output.substr(start, place - start) + " Inst)"))
+      << result.output;
+}
+
 TEST(Plugins, ShowTheirParameters) {
   setenv("QN_PLUGINS", (kFaulty + ";").c_str(), 1);
   const auto result = run({"-l", "-C", "FAULTY.faulty.depth=3"});

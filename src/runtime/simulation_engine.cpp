@@ -294,7 +294,6 @@ void SimulationEngine::end() {
   limits_.reset();
   kt::TaskQueue::instance().close();
   detachConsole();
-  sorel_->withdrawComponents();
   plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
   writeMemoryDumps(targets_, settings.memoryDumps);
   if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
@@ -302,6 +301,7 @@ void SimulationEngine::end() {
   announce(SimulationPhase::TerminateEnter);
   announce(SimulationPhase::Terminate);
   if (platform_) platform_->terminate();
+  sorel_->withdrawComponents();
   announce(SimulationPhase::TerminateLeave);
   plugins.release();
   targets_.removeFronts();

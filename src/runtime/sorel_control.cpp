@@ -27,6 +27,8 @@ std::string currentThreadId() {
 
 SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
   instance_.properties["componentName"] = "scx::SimulationEngine";
+  registerAs<kt::KUSorelInterface>(*engine_.getGlobalInterface(), this);
+  registerAs<kt::KUSorelInterface>(engine_.targets().registry, this);
   time_.run = [this] { return engine_.controller().run(), E_ok; };
   time_.stop = [this] { return engine_.controller().stop(), E_ok; };
   time_.get = [this](SimulationTimeObject& time) {

@@ -9,6 +9,7 @@
 
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/simulation.h"
+#include "debug/sorel/simulation_access.h"
 #include "runtime/sorel_plugin.h"
 
 namespace kt {
@@ -24,10 +25,10 @@ namespace scx {
 class SimulationEngine;
 enum class SimulationPhase : uint32_t;
 
-class SorelControl {
+class SorelControl final : public kt::KUSorelInterface {
  public:
   explicit SorelControl(SimulationEngine& engine);
-  ~SorelControl();
+  ~SorelControl() override;
 
   void setLogLevel(unsigned level) { global_.setLogLevel(level); }
   /// Both report what goes wrong. Starting a running server only prints its port, if the user wants to see
@@ -46,6 +47,11 @@ class SorelControl {
   void withdrawComponents();
 
  private:
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return eslapi::answerAs<kt::KUSorelInterface>(this, name, minRevision, actualRevision);
+  }
+  sorel::SorelConnectionInterface* getSorelConnection() override { return &global_; }
   std::vector<sorel::ResourceInfo> listParameters();
   int32_t setParameter(const sorel::InstantiationParameterValue& parameter);
   void addThreadIds();

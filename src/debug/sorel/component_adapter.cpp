@@ -1,6 +1,7 @@
 #include "debug/sorel/component_adapter.h"
 
-#include <set>
+#include <map>
+#include <utility>
 
 #include "components/checkpoint.h"
 #include "debug/sorel/component_parts.h"
@@ -33,6 +34,7 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
              SorelInstance& instance) {
   publishRegisters(target, instance);
   publishParameters(target, instance);
+  if (info.executesSoftware) publishInstructionCounter(target, instance);
   publishMemorySpaces(target, instance);
   publishBreakpoints(target, scheduler, instance);
   publishCore(target, scheduler, instance);
@@ -43,6 +45,17 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   instance.properties["description"] = info.description.str();
   instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
   if (auto* trace = obtain<kt::ComponentTrace>(&target)) publishTraceSources(*trace, scheduler, instance);
+}
+
+/// The instance itself, if it lives in this program and is of its class.
+SorelInstance* findInstance(SorelInstance& client, uint64_t instId) {
+  try {
+    const auto found = client.call<CppInterfacePointer>(instId, "instance_getCppInterfaceSorelInstance");
+    auto* const instance = reinterpret_cast<SorelInstance*>(found.pointer);
+    return found == CppInterfacePointer::of(instance) ? instance : nullptr;
+  } catch (const SorelErrorException&) {
+    return nullptr;
+  }
 }
 
 }  // namespace
@@ -71,16 +84,17 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
 KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
                                                  KUMOSimulation& simulation, const kt::KTTraceManager& traces,
                                                  const Scheduler& scheduler) {
+  // Plug-ins may speak for components already.
   constexpr std::string_view kPrefix = "component";
-  std::set<std::string> known;
-  // A plug-in that already speaks for a component goes on doing so.
-  for (const auto& [instId, name] :
-       SorelInstance(&connection, "framework.KUMOSorelAdapterManager")
-           .call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", kPrefix}})) {
-    known.insert(name.substr(std::min(name.size(), kPrefix.size() + 1)));
+  SorelInstance client(&connection, "framework.KUMOSorelAdapterManager");
+  std::map<std::string, SorelInstance*> known;  // by path; null for instances that are complete
+  for (const auto& info :
+       client.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", kPrefix}})) {
+    known[info.instName.substr(std::min(info.instName.size(), kPrefix.size() + 1))] =
+        findInstance(client, info.instId);
   }
   const auto make = [&](const std::string& path) -> SorelInstance& {
-    known.insert(path);
+    known[path] = nullptr;
     return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));
   };
   // Traces go by full paths, targets by paths without the platform's name.
@@ -90,9 +104,12 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     KUMO* target = simulation.GetTarget(info.id);
     std::string path = info.instanceName.str();
     if (!platform.empty() && !kt::isSameOrChildName(path, platform)) path = platform + "." + path;
-    if (!target || known.contains(path)) continue;
-    SorelInstance& instance = make(path);
-    instance.describe = [&instance, &simulation, &scheduler, target, i] {
+    const auto taken = known.find(path);
+    if (!target || (taken != known.end() && (!taken->second || info.executesSoftware))) continue;
+    SorelInstance& instance = taken == known.end() ? make(path) : *std::exchange(taken->second, nullptr);
+    instance.describe = [&instance, &simulation, &scheduler, target, i,
+                         before = std::move(instance.describe)] {
+      if (before) before();
       KUMOTargetInfo_t info;
       readTargetInfo(simulation, i, info);
       publish(*target, info, scheduler, instance);

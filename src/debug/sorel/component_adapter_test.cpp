@@ -6,6 +6,7 @@
 #include "debug/sorel/events.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/json_text.h"
+#include "debug/sorel/resources.h"
 #include "time/manual_scheduler.h"
 
 namespace sorel {
@@ -42,6 +43,7 @@ struct Device : kt::KUMOBase {
                   .access = &parameter});
     features.handledBreakpoints = 1 << eslapi::KUMO_BPT_PROGRAM;
     trace.registerEventSource(worked);
+    trace.registerEventSource(sent);
   }
 
   uint32_t count = 7;
@@ -55,6 +57,7 @@ struct Device : kt::KUMOBase {
       "WORKED",
       "Some work is done",
       {{"AMOUNT", "How much"}, {"WELL", "Whether it succeeded"}, {"WHAT", "Its name", 20}}};
+  kt::EventSource<std::span<const uint8_t>> sent{"SENT", "Bytes have left", {{"DATA", "What", 20}}};
 };
 
 struct Platform final : eslapi::KUMOSimulation {
@@ -105,13 +108,17 @@ TEST_F(ComponentAdapter, GivesEachComponentOneInstance) {
   EXPECT_NE(call("instance_getProperties").find(R"("componentName":"Device")"), std::string::npos);
 }
 
-TEST_F(ComponentAdapter, LeavesAComponentToThePluginThatSpeaksForIt) {
+TEST_F(ComponentAdapter, AddsToTheInstanceOfAPluginThatSpeaksForAComponent) {
   SorelGlobalInstance others;
   SorelInstance plugin(&others, "component.top.dev");
+  plugin.registerFunction("own", [](auto&) { return SorelValue(1); });
   const KUMOSorelAdapterManager rest(others, platform, traces, scheduler);
+  const uint64_t id = plugin.info().instId;
   EXPECT_EQ(
       plugin.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", "component"}}).size(),
       1u);
+  EXPECT_EQ(plugin.call<int>(id, "own"), 1);
+  EXPECT_EQ(plugin.call<ResourceReadResult>(id, "resource_read", {{"rscIds", Words{0}}}).data, Words{7});
 }
 
 TEST_F(ComponentAdapter, ReadsAndWritesRegistersAndParameters) {
@@ -144,7 +151,7 @@ TEST_F(ComponentAdapter, StreamsTheTraceFieldsThatAClientWants) {
   });
   const auto create = [&](std::vector<std::string> fields) {
     return call("eventStream_create",
-                {{"evSrcId", 2}, {"ecInstId", client.info().instId}, {"fields", fields}});
+                {{"evSrcId", 3}, {"ecInstId", client.info().instId}, {"fields", fields}});
   };
   EXPECT_EQ(create({"NOTHING"}), "E_unknown_event_field");
   EXPECT_EQ(create({"WHAT", "AMOUNT"}), "0");
@@ -152,6 +159,10 @@ TEST_F(ComponentAdapter, StreamsTheTraceFieldsThatAClientWants) {
   EXPECT_EQ(heard, std::vector<std::string>{R"({AMOUNT:3, WHAT:"digging"})"});
   call("eventStream_destroy", {{"esId", 0}});
   EXPECT_FALSE(platform.device.worked.isActive());
+
+  call("eventStream_create", {{"evSrcId", 2}, {"ecInstId", client.info().instId}, {"ecFunc", "ec_WORKED"}});
+  platform.device.sent.fire(std::array<uint8_t, 5>{1, 2, 3, 4, 5});
+  EXPECT_EQ(heard.back(), "{DATA__size:5, DATA:[21542142465 /*0x504030201u*/]}");
 }
 
 TEST_F(ComponentAdapter, SetsBreakpointsAndTellsOfHits) {

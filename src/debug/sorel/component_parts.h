@@ -14,11 +14,13 @@ using Scheduler = kt::v1_scheduler::SchedulerInterfaceForComponents;
 ProgramPlace placeOf(eslapi::KUMO& target, const Scheduler& scheduler);
 
 void publishRegisters(eslapi::KUMO& target, SorelInstance& instance);
+/// For components that run software.
+void publishInstructionCounter(eslapi::KUMO& target, SorelInstance& instance);
 void publishParameters(eslapi::KUMO& target, SorelInstance& instance);
 void publishMemorySpaces(eslapi::KUMO& target, SorelInstance& instance);
 /// For components that have breakpoints.
 void publishBreakpoints(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
-/// For components that run software.
+/// For components with a CoreControl.
 void publishCore(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
 void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance);
 

@@ -125,6 +125,18 @@ void publishRegisters(KUMO& target, SorelInstance& instance) {
   }
 }
 
+void publishInstructionCounter(KUMO& target, SorelInstance& instance) {
+  auto& resources = instance.get<SorelInstanceResource>();
+  resources.beginResourceGroup("Simulation", "What the simulation knows of the component.");
+  auto& counter = resources.addResource("", "InstructionCount", "Instructions that have run so far.");
+  counter.info.bitWidth = 64;
+  counter.info.rwMode = "r";
+  resources.setTag(counter.info.rscId, "isInstructionCounter");
+  counter.read = [&target](auto&, ResourceReadResult& result) {
+    return target.KUMOGetInstructionCount(result.data.emplace_back()) ? E_error_reading_resource : E_ok;
+  };
+}
+
 namespace {
 
 // --- Parameters ---

@@ -15,7 +15,9 @@ namespace {
 class TraceEventSource final : public EventSource {
  public:
   TraceEventSource(kt::EventSourceBase& source, const Scheduler& scheduler)
-      : EventSource(describe(source)), source_(source), scheduler_(scheduler) {}
+      : EventSource(describe(source)), source_(source), scheduler_(scheduler) {
+    for (const auto& field : info.fieldInfos) sizeNames_.push_back(field.name + "__size");
+  }
 
   int32_t prepare(EventStream& stream) override {
     for (const std::string& field : stream.fields) {
@@ -53,15 +55,15 @@ class TraceEventSource final : public EventSource {
 
   static void deliver(void* user, const kt::KTEventClass& eventClass, const uint8_t* record) {
     auto& stream = *static_cast<EventStream*>(user);
+    const auto& source = static_cast<const TraceEventSource&>(stream.source);
     Members fields;
     for (size_t i = 0; i < eventClass.classFieldCount(); ++i) {
-      addField(fields, eventClass.classField(i), eventClass.fieldValue(i, record));
+      source.addField(fields, eventClass.classField(i), eventClass.fieldValue(i, record));
     }
-    const auto& source = static_cast<const TraceEventSource&>(stream.source);
     stream.deliver(source.scheduler_.getCurrentTime(), kNone, fields);
   }
 
-  static void addField(Members& fields, const kt::KTEventFieldType& field, const kt::TraceValue& value) {
+  void addField(Members& fields, const kt::KTEventFieldType& field, const kt::TraceValue& value) const {
     const std::string_view name = field.fieldName();
     switch (field.fieldType()) {
       case kt::FieldType::Text:
@@ -87,11 +89,13 @@ class TraceEventSource final : public EventSource {
     }
     Words words((value.data.size() + 7) / 8);
     std::memcpy(words.data(), value.data.data(), value.data.size());
+    fields.emplace_back(sizeNames_[field.fieldIndex()], value.data.size());  // the last word may be longer
     fields.emplace_back(name, words);
   }
 
   kt::EventSourceBase& source_;
   const Scheduler& scheduler_;
+  std::vector<std::string> sizeNames_;  // for the sizes of fields of any length
 };
 
 }  // namespace

@@ -58,6 +58,12 @@ struct CppInterfacePointer {
   uint64_t size = 0;
   uint64_t pid = static_cast<uint64_t>(getpid());
 
+  template <class T>
+  static CppInterfacePointer of(T* pointer) {
+    return {reinterpret_cast<uintptr_t>(pointer), typeid(T).name(), typeid(T).hash_code(), sizeof(T)};
+  }
+  bool operator==(const CppInterfacePointer&) const = default;
+
   static auto fields() {
     using R = CppInterfacePointer;
     return std::tuple{required("pointer", &R::pointer), required("typeidName", &R::typeidName),
@@ -158,9 +164,7 @@ class SorelInstance : public SorelInterface {
   /// Offers a host pointer to instances of this process as "instance_getCppInterface" + name.
   template <class T>
   void registerCppInterface(const std::string& name, T* pointer, const std::string& description) {
-    registerCppInterface(
-        name, {reinterpret_cast<uintptr_t>(pointer), typeid(T).name(), typeid(T).hash_code(), sizeof(T)},
-        description);
+    registerCppInterface(name, CppInterfacePointer::of(pointer), description);
   }
 
   /// Calls a function of another instance and waits for its result. Throws what the other answers as error.

@@ -1,0 +1,45 @@
+#include "debug/sorel/simulation_access.h"
+
+#include "debug/sorel/resources.h"
+
+namespace sorel {
+
+SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation) {
+  auto* access = eslapi::obtain<kt::KUSorelInterface>(simulation);
+  if (!access) access = kt::ComponentRegistry::obtain<kt::KUSorelInterface>(simulation, "kumoSimulation");
+  return access ? access->getSorelConnection() : nullptr;
+}
+
+namespace {
+
+bool isInstructionCounter(const ResourceInfo& resource) {
+  const auto tag = resource.tags.find("isInstructionCounter");
+  return tag != resource.tags.end() && !tag->second.isEmpty();
+}
+
+}  // namespace
+
+uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
+  uint64_t sum = 0;
+  size_t count = 0;
+  for (const auto& [instId, name] : caller.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList")) {
+    try {
+      for (const auto& resource :
+           caller.call<std::vector<ResourceInfo>>(instId, "resource_getList", {{"group", "Simulation"}})) {
+        if (!isInstructionCounter(resource)) continue;
+        const auto result =
+            caller.call<ResourceReadResult>(instId, "resource_read", {{"rscIds", Words{resource.rscId}}});
+        if (!result.data.empty() && result.error.empty()) {
+          sum += result.data[0];
+          ++count;
+        }
+        break;
+      }
+    } catch (const SorelErrorException&) {  // most instances have no such group
+    }
+  }
+  if (contributors) *contributors = count;
+  return sum;
+}
+
+}  // namespace sorel
