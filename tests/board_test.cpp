@@ -422,7 +422,7 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
   EXPECT_EQ(touch.readRegister(0x4F, 2), 3740u - 1100u);
 
   bool ended = false;
-  platform->control.quit.addBinding([&ended] { ended = true; });
+  platform->control().quit.addBinding([&ended] { ended = true; });
   closeWindow();
   update();
   EXPECT_TRUE(ended);

@@ -31,7 +31,12 @@ const char* messagePrefix(int level) {
 }
 
 Component::Component(std::string_view fullName, SimulationContext* context)
-    : Node(std::string(lastName(fullName))), fullName_(dotted(fullName)), context_(context) {
+    : Node(std::string(lastName(fullName))), fullName_(dotted(fullName)), context_(context) {}
+
+KTControlProtocol& Component::control() {
+  if (control_) return *control_;
+  control_ = std::make_unique<KTControlProtocol>();
+  KTControlProtocol& control = *control_;
   control.configure.addBinding([this](const Params& params) { configure(params); });
   control.init.addBinding([this] { init(); });
   control.interconnect.addBinding([this] { interconnect(); });
@@ -43,7 +48,17 @@ Component::Component(std::string_view fullName, SimulationContext* context)
   control.getProperty.addBinding([this](const std::string& name) { return getProperty(name); });
   control.populateKUMOMap.addBinding(
       [this](KUMOMap& map, const std::string& prefix) { populateKUMOMap(map, prefix); });
+  control.step.addBinding([this] { step(); });
+  control.serializeState.addBinding(
+      [this](const char* name, cp::SerializationInterface* state) { serializeState(name, state); });
+  // What a component may want to answer, and most don't.
+  control.bypass.addDefaultBinding([](const std::string&) { return std::string(); });
+  control.callSimEngine.addDefaultBinding([](const std::string&) { return std::string(); });
+  control.setSimulationEngine.addDefaultBinding([](scx::SimulationEngine*) {});
+  for (auto* command : {&control.run, &control.stop}) command->addDefaultBinding([] {});
+  control.idle.addDefaultBinding([] {});
   publishPeerPort("$control", control);
+  return control;
 }
 
 Component::~Component() {
@@ -68,6 +83,7 @@ void Component::publishPeerPort(const std::string& name, uint32_t index, Port& p
 
 Port* Component::lookupPort(std::string_view path) const {
   if (auto found = ports_.find(path); found != ports_.end()) return found->second;
+  if (path == "$control") return &const_cast<Component*>(this)->control();
   size_t dot = path.find('.');
   if (dot == path.npos) return nullptr;
   const Component* child = findChild(path.substr(0, dot));
@@ -80,6 +96,7 @@ Port* Component::lookupPort(std::string_view name, uint32_t index) const {
 
 Port& Component::findPort(std::string_view path) const {
   if (Port* port = lookupPort(path)) return *port;
+  lookupPort("$control");  // is listed with the others
   std::cout << "findPort() failed for '" << path << "' in " << getHierarchicalName() << " (" << getTypeName()
             << ")" << std::endl
             << "Published ports are:" << std::endl;
@@ -135,6 +152,16 @@ void Component::terminate() {
   onTerminate();
 }
 
+void Component::step() {
+  for (auto& child : children_) child->step();
+}
+
+void Component::serializeState(const char*, cp::SerializationInterface*) {
+  printMessage(MessageLevel::Error,
+               "%s : component needs serialization, but it hasn't been implemented yet!\n",
+               getName().c_str());
+}
+
 void Component::loadApplicationFile(const std::string& file) {
   for (auto& child : children_) child->loadApplicationFile(file);
 }
@@ -166,8 +193,8 @@ void Component::flushMessages() {
 }
 
 void Component::deliver(const Message& message) {
-  if (!control.message.isUnbound()) {
-    control.message(message.text, static_cast<int>(message.level));
+  if (control_ && !control_->message.isUnbound()) {
+    control_->message(message.text, static_cast<int>(message.level));
   } else if (auto* parent = dynamic_cast<Component*>(getParent())) {
     parent->sendMessage(message.text, message.level);
   } else {
@@ -187,8 +214,8 @@ void Component::printMessage(MessageLevel level, const char* format, ...) {
 }
 
 void Component::quit() {
-  if (!control.quit.isUnbound()) {
-    control.quit();
+  if (control_ && !control_->quit.isUnbound()) {
+    control_->quit();
   } else if (auto* parent = dynamic_cast<Component*>(getParent())) {
     parent->quit();
   }

@@ -55,6 +55,10 @@ class Component : public Node {
   virtual void disconnect();
   virtual void terminate();
 
+  virtual void step();
+  /// Keeps the state of a component that belongs to its parent's, under a name that the parent chooses.
+  virtual void serializeState(const char* name, cp::SerializationInterface* state);
+
   virtual void loadApplicationFile(const std::string& file);
   virtual std::string getProperty(const std::string& name) const;
 
@@ -71,7 +75,8 @@ class Component : public Node {
   /// Asks the simulation to end.
   void quit();
 
-  KTControlProtocol control;
+  /// The port "$control", made when somebody first asks for it: most parents lead their children directly.
+  KTControlProtocol& control();
 
  protected:
   virtual void onConfigure(const Params&) {}
@@ -97,6 +102,7 @@ class Component : public Node {
 
   const std::string fullName_;
   SimulationContext* const context_;
+  std::unique_ptr<KTControlProtocol> control_;
   std::map<std::string, Port*, std::less<>> ports_;
   std::map<std::string, eslapi::KUInterface*> debugInterfaces_;
   std::vector<std::unique_ptr<Component>> children_;

@@ -9,7 +9,8 @@ namespace kt {
 
 namespace {
 
-void list(std::ostream& out, const std::vector<ConnectorBase*>& connectors) {
+template <class List>
+void list(std::ostream& out, const List& connectors) {
   if (connectors.empty()) {
     out << std::endl;
     return;
@@ -26,21 +27,22 @@ std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::nobody() {
   return list;
 }
 
-std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::with(const BehaviourList& list,
-                                                                        Binding more) {
-  auto longer = std::make_shared<BehaviourList>(list);
+void ConnectorBase::append(std::shared_ptr<const BehaviourList>& list, Binding more) {
+  auto longer = std::make_shared<BehaviourList>();
+  longer->reserve(list ? list->size() + 1 : 1);
+  if (list) *longer = *list;
   longer->push_back(std::move(more));
-  return longer;
+  list = std::move(longer);
 }
 
 ConnectorBase::ConnectorBase(Role role, Port* port, std::string_view name, bool listed)
-    : role_(role), port_(port), name_(name), own_(nobody()), defaults_(nobody()) {
+    : role_(role), port_(port), name_(name) {
   if (port && listed) port->addBehavior(*this);
 }
 
 ConnectorBase::~ConnectorBase() {
-  for (ConnectorBase* other : to_) std::erase(role_ == Role::Peer ? other->to_ : other->from_, this);
-  for (ConnectorBase* other : from_) std::erase(other->to_, this);
+  for (ConnectorBase* other : to_) (role_ == Role::Peer ? other->to_ : other->from_).remove(this);
+  for (ConnectorBase* other : from_) other->to_.remove(this);
   if (role_ != Role::Peer) {
     for (ConnectorBase* dependant : dependants()) dependant->invalidate();
   } else if (group_) {
@@ -62,12 +64,12 @@ bool ConnectorBase::bind(ConnectorBase& other) {
   if (role_ == Role::Peer) {
     invalidate();
     other.invalidate();
-    to_.push_back(&other);
-    other.to_.push_back(this);
+    to_.add(&other);
+    other.to_.add(this);
     return true;
   }
-  to_.push_back(&other);
-  other.from_.push_back(this);
+  to_.add(&other);
+  other.from_.add(this);
   ConnectorBase& puller = role_ == Role::Slave ? *this : other;
   if (!puller.local_) puller.invalidate();
   return true;
@@ -78,14 +80,14 @@ bool ConnectorBase::unbind(ConnectorBase& other) {
   // Invalidate first: what a peer group reaches is known by its old connections.
   (role_ == Role::Master ? other : *this).invalidate();
   if (role_ == Role::Peer) other.invalidate();
-  std::erase(to_, &other);
-  std::erase(role_ == Role::Peer ? other.to_ : other.from_, this);
+  to_.remove(&other);
+  (role_ == Role::Peer ? other.to_ : other.from_).remove(this);
   return true;
 }
 
 void ConnectorBase::unbindAll() {
-  while (!to_.empty()) unbind(*to_.back());
-  while (!from_.empty()) from_.back()->unbind(*this);
+  while (!to_.empty()) unbind(*to_[to_.size() - 1]);
+  while (!from_.empty()) from_[from_.size() - 1]->unbind(*this);
 }
 
 bool ConnectorBase::isUnbound() {
@@ -99,16 +101,17 @@ void ConnectorBase::setLocal(bool local) {
 }
 
 void ConnectorBase::addBinding(Binding binding) {
-  own_ = with(*own_, std::move(binding));
+  append(own_, std::move(binding));
   invalidate();
 }
 
 void ConnectorBase::addDefaultBinding(Binding binding) {
-  defaults_ = with(*defaults_, std::move(binding));
+  append(defaults_, std::move(binding));
   resetBehaviour();
 }
 
 void ConnectorBase::removeBinding(const void* binding) {
+  if (!own_) return;
   auto rest = std::make_shared<BehaviourList>(*own_);
   std::erase_if(*rest, [binding](const Binding& own) { return own.delegate.object == binding; });
   own_ = rest;
@@ -140,9 +143,9 @@ void ConnectorBase::gatherPeers(const std::shared_ptr<PeerGroup>& group) {
 
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::getActiveBehaviourList() {
   if (active_) return active_;
-  active_ = own_;
+  active_ = own_ ? own_ : nobody();
   auto append = [this](const std::shared_ptr<const BehaviourList>& further) {
-    if (further->empty()) return;
+    if (!further || further->empty()) return;
     if (active_->empty()) {
       active_ = further;
     } else {
@@ -165,7 +168,7 @@ std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::getActiveBeha
 
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::behaviours() {
   auto active = getActiveBehaviourList();
-  return active->empty() ? defaults_ : active;
+  return active->empty() && defaults_ ? defaults_ : active;
 }
 
 void ConnectorBase::reportUndefinedBehaviour() {
@@ -190,9 +193,9 @@ void ConnectorBase::dump(std::ostream& out) {
       out << "  NULL active behaviour list";
     }
     out << std::endl
-        << "  " << own_->size() << " normal local bindings" << std::endl
+        << "  " << (own_ ? own_->size() : 0) << " normal local bindings" << std::endl
         << "  0 call id local bindings" << std::endl
-        << "  " << defaults_->size() << " default bindings" << std::endl;
+        << "  " << (defaults_ ? defaults_->size() : 0) << " default bindings" << std::endl;
     return;
   }
   out << (local_ ? "local" : "not local") << ", connected to " << to_.size() << " slaves";
@@ -205,7 +208,8 @@ void ConnectorBase::dump(std::ostream& out) {
   } else {
     out << "0 behaviours" << std::endl;
   }
-  out << own_->size() << " normal precall bindings" << std::endl << "0 call id precall bindings" << std::endl;
+  out << (own_ ? own_->size() : 0) << " normal precall bindings" << std::endl
+      << "0 call id precall bindings" << std::endl;
 }
 
 }  // namespace kt

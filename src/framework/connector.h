@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "framework/few.h"
+
 namespace kt {
 
 class Port;
@@ -18,6 +20,8 @@ class Port;
 /// A call runs every implementation that the graph reaches, in binding order, and answers the last result.
 /// All of it happens on the simulation thread.
 class ConnectorBase {
+  friend class Port;
+
  public:
   /// Who implements the behaviour: the port that a connection goes to (Slave), the one it comes from
   /// (Master), or whoever wants to (Peer).
@@ -35,6 +39,7 @@ class ConnectorBase {
   bool isCompatible(const ConnectorBase& other) const;
   bool bind(ConnectorBase& other);
   bool unbind(ConnectorBase& other);
+  bool isBoundTo(const ConnectorBase& other) const { return to_.contains(&other); }
   void unbindAll();
 
   /// True when a call would reach nobody. Ask before calling what others may leave out.
@@ -75,20 +80,21 @@ class ConnectorBase {
 
   virtual void resetBehaviour() = 0;  // the next call has to look for its implementations again
   static std::shared_ptr<const BehaviourList> nobody();
-  static std::shared_ptr<const BehaviourList> with(const BehaviourList& list, Binding more);
+  static void append(std::shared_ptr<const BehaviourList>& list, Binding more);
   std::shared_ptr<const BehaviourList> getActiveBehaviourList();
   void gatherPeers(const std::shared_ptr<PeerGroup>& group);
-  const std::vector<ConnectorBase*>& sources() const { return role_ == Role::Master ? from_ : to_; }
-  const std::vector<ConnectorBase*>& dependants() const { return role_ == Role::Master ? to_ : from_; }
+  const Few<ConnectorBase>& sources() const { return role_ == Role::Master ? from_ : to_; }
+  const Few<ConnectorBase>& dependants() const { return role_ == Role::Master ? to_ : from_; }
   void invalidate();
 
   const Role role_;
   bool local_ = false;
   Port* const port_;
-  const std::string_view name_;       // a literal of the protocol
-  std::vector<ConnectorBase*> to_;    // connected to; all peers of a peer
-  std::vector<ConnectorBase*> from_;  // connected from
-  std::shared_ptr<const BehaviourList> own_;
+  const std::string_view name_;               // a literal of the protocol
+  ConnectorBase* next_ = nullptr;             // of the port's behaviours
+  Few<ConnectorBase> to_;                     // connected to; all peers of a peer
+  Few<ConnectorBase> from_;                   // connected from
+  std::shared_ptr<const BehaviourList> own_;  // null for nobody
   std::shared_ptr<const BehaviourList> defaults_;
   std::shared_ptr<const BehaviourList> active_;  // null until asked for after a change
   std::shared_ptr<PeerGroup> group_;

@@ -74,7 +74,7 @@ TEST(Port, ConnectsBehavioursByName) {
   StateSignal target;
   int events = 0;
   Signal::State last = Signal::State::Clear;
-  target.portConnectionChanged.addBinding([&events] { ++events; });
+  target.portConnectionChanged().addBinding([&events] { ++events; });
   target.setValue.addBinding([&last](Signal::State state) { last = state; });
   source.connectTo(target);
   EXPECT_EQ(events, 1);
@@ -130,7 +130,7 @@ TEST(Component, MessagesGoUpAndWaitUntilInit) {
   KTControlProtocol engine;
   engine.message.addBinding(
       [&heard](const std::string& text, int level) { heard += text + std::to_string(level); });
-  engine.connectTo(board.control);
+  engine.connectTo(board.control());
   EXPECT_EQ(heard, "");
   engine.init();
   EXPECT_EQ(heard, "3 bytes lost0");

@@ -15,7 +15,7 @@ std::string typeName(const std::type_info& type) {
 }
 
 std::string Node::getHierarchicalName() const {
-  return parent_ ? parent_->getHierarchicalName() + "." + name_ : name_;
+  return parent_ ? parent_->getHierarchicalName() + "." + getName() : getName();
 }
 
 }  // namespace kt

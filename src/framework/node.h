@@ -17,7 +17,7 @@ class Node {
   Node(const Node&) = delete;
   Node& operator=(const Node&) = delete;
 
-  const std::string& getName() const { return name_; }
+  virtual const std::string& getName() const { return name_; }
   std::string getTypeName() const { return typeName(typeid(*this)); }
   Node* getParent() const { return parent_; }
   void setParent(Node* parent) { parent_ = parent; }

@@ -12,10 +12,6 @@ struct NullPort final : Port {
   bool connectTo(Port&) override { return false; }
 };
 
-void callIfBound(PeerConnector<void()>& event) {
-  if (!event.isUnbound()) event();
-}
-
 void reportMismatch(ConnectorBase& from, ConnectorBase& to) {
   auto describe = [](const char* title, const ConnectorBase& connector) {
     std::cout << title << '"' << connector.getHierarchicalName() << "\" (" << connector.getTypeName() << ")"
@@ -41,57 +37,96 @@ Port& Port::null() {
   return port;
 }
 
+const std::string& Port::getName() const {
+  static const std::string unpublished = "(unpublished port)";
+  const std::string& name = Node::getName();
+  return name.empty() ? unpublished : name;
+}
+
+void Port::addBehavior(ConnectorBase& connector) {
+  (last_ ? last_->next_ : first_) = &connector;
+  last_ = &connector;
+}
+
 ConnectorBase* Port::findBehaviour(std::string_view name) const {
-  auto found = std::ranges::find(behaviours_, name, &ConnectorBase::getName);
-  return found == behaviours_.end() ? nullptr : *found;
+  for (ConnectorBase* mine : behaviours()) {
+    if (mine->getName() == name) return mine;
+  }
+  return nullptr;
 }
 
 bool Port::isCompatible(const Port& other) const {
-  return std::ranges::all_of(behaviours_, [&other](const ConnectorBase* mine) {
+  for (const ConnectorBase* mine : behaviours()) {
     const ConnectorBase* theirs = other.findBehaviour(mine->getName());
-    return theirs && mine->isCompatible(*theirs);
-  });
+    if (!theirs || !mine->isCompatible(*theirs)) return false;
+  }
+  return true;
+}
+
+Port::Events& Port::events() {
+  if (events_) return *events_;
+  events_ = std::make_unique<Events>(this);
+  for (const ConnectorBase* mine : behaviours()) {
+    for (const auto* ends : {&mine->to_, &mine->from_}) {
+      for (ConnectorBase* other : *ends) {
+        if (other->port_) shareEvents(*other->port_);
+      }
+    }
+  }
+  return *events_;
+}
+
+void Port::shareEvents(Port& other) {
+  Events& theirs = other.events();  // which may have come here and done it
+  if (events().changing.isBoundTo(theirs.changing)) return;
+  events_->changing.bind(theirs.changing);
+  events_->changed.bind(theirs.changed);
 }
 
 bool Port::connectTo(Port& other) {
   if (&other == &null()) return false;
-  portConnectionChanging.bind(other.portConnectionChanging);
-  portConnectionChanged.bind(other.portConnectionChanged);
-  callIfBound(portConnectionChanging);
-  for (ConnectorBase* mine : behaviours_) {
+  if (events_ || other.events_) shareEvents(other);
+  callIfBound(&Events::changing);
+  for (ConnectorBase* mine : behaviours()) {
     ConnectorBase* theirs = other.findBehaviour(mine->getName());
     if (theirs && !mine->bind(*theirs)) {
       reportMismatch(*mine, *theirs);
       std::exit(1);
     }
   }
-  callIfBound(portConnectionChanged);
+  callIfBound(&Events::changed);
   return true;
 }
 
+void Port::callIfBound(PeerConnector<void()> Events::*event) {
+  if (events_ && !(*events_.*event).isUnbound()) (*events_.*event)();
+}
+
 void Port::disconnectFrom(Port& other) {
-  callIfBound(portConnectionChanging);
-  for (ConnectorBase* mine : behaviours_) {
+  callIfBound(&Events::changing);
+  for (ConnectorBase* mine : behaviours()) {
     if (ConnectorBase* theirs = other.findBehaviour(mine->getName())) mine->unbind(*theirs);
   }
-  callIfBound(portConnectionChanged);
-  portConnectionChanging.unbind(other.portConnectionChanging);
-  portConnectionChanged.unbind(other.portConnectionChanged);
+  callIfBound(&Events::changed);
+  if (!events_ || !other.events_) return;
+  events_->changing.unbind(other.events_->changing);
+  events_->changed.unbind(other.events_->changed);
 }
 
 void Port::unbindAll() {
-  callIfBound(portConnectionChanging);
-  for (ConnectorBase* mine : behaviours_) mine->unbindAll();
-  callIfBound(portConnectionChanged);
-  portConnectionChanging.unbindAll();
-  portConnectionChanged.unbindAll();
+  callIfBound(&Events::changing);
+  for (ConnectorBase* mine : behaviours()) mine->unbindAll();
+  callIfBound(&Events::changed);
+  if (!events_) return;
+  events_->changing.unbindAll();
+  events_->changed.unbindAll();
 }
 
 void Port::dump(std::ostream& out) {
   out << "<<< Port: " << getHierarchicalName() << std::endl;
-  for (ConnectorBase* mine : behaviours_) mine->dump(out);
-  portConnectionChanging.dump(out);
-  portConnectionChanged.dump(out);
+  for (ConnectorBase* mine : behaviours()) mine->dump(out);
+  portConnectionChanging().dump(out);
+  portConnectionChanged().dump(out);
   if (!protocolId_.empty()) out << "ProtocolID : Protocol[" << protocolId_ << "]\n";
   out << ">>> Port: " << getHierarchicalName() << std::endl;
 }

@@ -1,10 +1,9 @@
 // A port: the behaviours of one protocol that a component offers to the outside.
 #pragma once
 
-#include <span>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "framework/connector.h"
 #include "framework/node.h"
@@ -21,10 +20,12 @@ namespace kt {
 /// Connecting two ports binds the behaviours that have the same name on both sides.
 class Port : public Node {
  public:
-  explicit Port(std::string_view protocolId = {}) : Node("(unpublished port)"), protocolId_(protocolId) {}
+  explicit Port(std::string_view protocolId = {}) : protocolId_(protocolId) {}
 
+  const std::string& getName() const override;
   std::string_view getProtocolId() const { return protocolId_; }
-  std::span<ConnectorBase* const> behaviours() const { return behaviours_; }
+  /// In the order of the protocol: `for (ConnectorBase* behaviour : port.behaviours())`.
+  auto behaviours() const { return Behaviours{first_}; }
   ConnectorBase* findBehaviour(std::string_view name) const;
 
   /// True when every behaviour of this port has a fitting one in the other.
@@ -39,18 +40,42 @@ class Port : public Node {
   /// What a failed `findPort` answers: every connection is refused.
   static Port& null();
 
+  /// Called around every connection and disconnection of this port, and of the ports that it is connected to.
+  PeerConnector<void()>& portConnectionChanging() { return events().changing; }
+  PeerConnector<void()>& portConnectionChanged() { return events().changed; }
+
  private:
   friend class ConnectorBase;
   friend class Component;  // names the port when it publishes it
-  void addBehavior(ConnectorBase& connector) { behaviours_.push_back(&connector); }
+  void addBehavior(ConnectorBase& connector);
+
+  struct Behaviours {
+    struct Iterator {
+      ConnectorBase* at;
+      ConnectorBase* operator*() const { return at; }
+      Iterator& operator++() { return at = at->next_, *this; }
+      bool operator==(const Iterator&) const = default;
+    };
+    ConnectorBase* first;
+    Iterator begin() const { return {first}; }
+    Iterator end() const { return {nullptr}; }
+  };
+
+  /// Few ports are watched: the events exist where somebody asked for them, and in all ports around.
+  struct Events {
+    explicit Events(Port* port)
+        : changing(port, "portConnectionChanging", false), changed(port, "portConnectionChanged", false) {}
+    PeerConnector<void()> changing;
+    PeerConnector<void()> changed;
+  };
+  Events& events();
+  void shareEvents(Port& other);
+  void callIfBound(PeerConnector<void()> Events::*event);
 
   const std::string_view protocolId_;
-  std::vector<ConnectorBase*> behaviours_;
-
- public:
-  /// Called around every connection and disconnection of this port.
-  PeerConnector<void()> portConnectionChanging{this, "portConnectionChanging", false};
-  PeerConnector<void()> portConnectionChanged{this, "portConnectionChanged", false};
+  ConnectorBase* first_ = nullptr;
+  ConnectorBase* last_ = nullptr;
+  std::unique_ptr<Events> events_;
 };
 
 }  // namespace kt

@@ -24,7 +24,7 @@ bool forEachObject(const DebugTargets& targets, cp::Checkpoint& engine, const st
                              errors.c_str());
   };
   for (const DebugTargets::Target& target : targets.all()) {
-    const std::string name = target.info.instanceName.str();
+    const std::string name = target.info.instanceName;
     if (auto* object = eslapi::obtain<cp::Checkpoint>(target.debugView))
       perform(*object, name, "Target " + name);
   }

@@ -21,30 +21,24 @@ void DebugTargets::describe(const std::string& platformName,
                             const std::vector<kt::DescribedInstance>& instances) {
   targets_.reserve(instances.size());
   for (const kt::DescribedInstance& instance : instances) {
-    eslapi::KUMOTargetInfo_t& info = targets_.emplace_back().info;
-    info.targetName = instance.type->name;
-    info.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path);
-    info.version = instance.type->version;
-    info.description = instance.type->description;
-    info.componentType = instance.type->kind;
-    info.numberOfParameters = uint32_t(instance.parameters.size());
-    info.executesSoftware = instance.type->executesSoftware;
-    info.systemName = "Wrought Tool:" + simulationName_;
+    const kt::ComponentType& type = *instance.type;
+    targets_.push_back({{.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path),
+                         .targetName = type.name,
+                         .componentType = type.kind,
+                         .version = type.version,
+                         .description = type.description,
+                         .numberOfParameters = uint32_t(instance.parameters.size()),
+                         .executesSoftware = type.executesSoftware}});
   }
 }
 
 void DebugTargets::add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView) {
-  Target& target = targets_.emplace_back();
-  target.info.targetName = name;
-  target.info.instanceName = simulationName_ + "." + name;
-  target.info.componentType = componentType;
-  target.info.systemName = "Wrought Tool:" + simulationName_;
-  target.debugView = &debugView;
+  targets_.push_back({{simulationName_ + "." + name, name, componentType}, &debugView});
 }
 
 void DebugTargets::attach(const kt::KUMOMap& debugViews) {
   for (Target& target : targets_) {
-    auto found = debugViews.find(target.info.instanceName.str());
+    auto found = debugViews.find(target.info.instanceName);
     if (found != debugViews.end()) target.debugView = eslapi::obtain<eslapi::KUMO>(found->second);
     if (!target.debugView)
       getReportHandler().info_at(scx_report_handler::kTrace, kTitle, "init(): skipping '%s'",
@@ -55,7 +49,7 @@ void DebugTargets::attach(const kt::KUMOMap& debugViews) {
     Target& target = targets_[id];
     target.info.id = id;
     target.ownView = target.debugView;
-    if (makeFront) target.front = makeFront(target.info.instanceName.str(), *target.ownView);
+    if (makeFront) target.front = makeFront(target.info.instanceName, *target.ownView);
     if (target.front) target.debugView = target.front.get();
   }
 }
@@ -65,6 +59,18 @@ void DebugTargets::removeFronts() {
     target.debugView = target.ownView;
     target.front.reset();
   }
+}
+
+eslapi::KUMOTargetInfo_t DebugTargets::record(const Info& info) const {
+  return {.id = info.id,
+          .targetName = info.targetName,
+          .instanceName = info.instanceName,
+          .version = info.version,
+          .description = info.description,
+          .componentType = info.componentType,
+          .numberOfParameters = info.numberOfParameters,
+          .executesSoftware = info.executesSoftware,
+          .systemName = "Wrought Tool:" + simulationName_};
 }
 
 const DebugTargets::Target* DebugTargets::find(std::string_view instance) const {
@@ -129,7 +135,7 @@ eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t 
   if (!targetInfos || !actualNumberOfTargetInfos) return eslapi::KUMO_STATUS_IllegalArgument;
   uint32_t& count = *actualNumberOfTargetInfos = 0;
   for (size_t i = startIndex; i < targets_.size() && count < desiredNumberOfTargetInfos; ++i) {
-    auto& info = targetInfos[count++] = targets_[i].info;
+    auto& info = targetInfos[count++] = record(targets_[i].info);
     info.instanceName = std::string(withoutPlatform(info.instanceName));
   }
   return eslapi::KUMO_STATUS_OK;

@@ -20,8 +20,19 @@ namespace scx {
 /// complete before the simulation starts; debuggers may then ask from any thread.
 class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBroker {
  public:
+  /// What debuggers get as a KUMOTargetInfo_t, which is large.
+  struct Info {
+    std::string instanceName;
+    std::string targetName;
+    std::string componentType;
+    std::string version = {};
+    std::string description = {};
+    uint32_t numberOfParameters = 0;
+    bool executesSoftware = false;
+    uint32_t id = 0;
+  };
   struct Target {
-    eslapi::KUMOTargetInfo_t info;
+    Info info;
     eslapi::KUMO* debugView = nullptr;  // for everyone who looks at the target
     eslapi::KUMO* ownView = nullptr;    // the component's own, the same unless there is a front
     std::unique_ptr<eslapi::KUMO> front = nullptr;
@@ -45,6 +56,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   void attach(const kt::KUMOMap& debugViews);
   /// Once nobody looks at the targets through what stands before them.
   void removeFronts();
+
+  eslapi::KUMOTargetInfo_t record(const Info& info) const;
 
   std::span<const Target> all() const { return targets_; }
   /// By the full instance name, or the name without the platform's.

@@ -46,7 +46,7 @@ void ExportedVirtualSubsystem::trace(const char* step) {
 void ExportedVirtualSubsystem::instantiate() {
   trace("instantiate");
   component_ = type_.instantiate(name_, &engine_, parameters.given());
-  control_.connectTo(component_->control);
+  control_.connectTo(component_->control());
 }
 
 void ExportedVirtualSubsystem::configure() {

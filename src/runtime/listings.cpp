@@ -215,7 +215,7 @@ void listMemory(const DebugTargets& targets, std::ostream& out) {
 void listRegisters(const DebugTargets& targets, bool check, std::ostream& out) {
   out << kLine;
   for (const auto& target : targets.all()) {
-    out << "# Instance " << nameOf(target) << " (" << target.info.targetName.view() << ")\n";
+    out << "# Instance " << nameOf(target) << " (" << target.info.targetName << ")\n";
     if (!RegisterListing(target, check, out).write()) return;
   }
   out << kLine;

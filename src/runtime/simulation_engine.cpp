@@ -109,7 +109,7 @@ void SimulationEngine::bindPorts() {
   kumoExec_.getTargetInfo.addBinding([this](KUMO* debugView, KUMOTargetInfo_t* info) {
     const auto* target = debugView && info ? targets_.find(debugView) : nullptr;
     if (!target) return KUMO_STATUS_IllegalArgument;
-    *info = target->info;
+    *info = targets_.record(target->info);
     return KUMO_STATUS_OK;
   });
   kumoExec_.getExecMode.addBinding(

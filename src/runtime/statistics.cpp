@@ -27,7 +27,7 @@ std::string Statistics::summary(const std::string& simulationName, double simula
   std::map<std::string, uint64_t> counts;
   for (const auto* processor : targets.processors())
     if (uint64_t count = 0; processor->debugView->KUMOGetInstructionCount(count) == eslapi::KUMO_STATUS_OK)
-      counts[processor->info.instanceName.str()] = count;
+      counts[processor->info.instanceName] = count;
   for (const auto& [instance, count] : counts)
     text += kt::formatText("%-40s: %6.2f MIPS (%12llu Inst)\n", instance.c_str(),
                            user + system > 0 ? double(count) / (user + system) / 1e6 : 0,

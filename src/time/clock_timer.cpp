@@ -104,8 +104,6 @@ template <class Count>
 void BasicClockTimer<Count>::onBuilt() {
   timer_callback.signal.addDefaultBinding([] { return Count{0}; });
   clk_in.setClock.addBinding([this](v1_scheduler::FrequencySource* clock) { timer_.attach(clock); });
-  control.serializeState.addBinding(
-      [this](const char* name, cp::SerializationInterface* state) { serialize(name, *state); });
   timer_control.set.addBinding([this](Count cycles) { timer_.set(cycles); });
   timer_control.cancel.addBinding([this] { timer_.cancel(); });
   timer_control.isSet.addBinding([this] { return timer_.isSet(); });
@@ -113,10 +111,10 @@ void BasicClockTimer<Count>::onBuilt() {
 }
 
 template <class Count>
-void BasicClockTimer<Count>::serialize(const char* name, cp::SerializationInterface& state) {
+void BasicClockTimer<Count>::serializeState(const char* name, cp::SerializationInterface* state) {
   std::string text = timer_.isSet() ? std::to_string(static_cast<Count>(timer_.remaining())) : "None";
-  state.field(name, text);
-  if (state.isSaving()) return;
+  state->field(name, text);
+  if (state->isSaving()) return;
   const std::optional<uint64_t> cycles = parseNumber(text);
   if (cycles && *cycles <= std::numeric_limits<Count>::max()) return timer_.set(*cycles);
   timer_.cancel();

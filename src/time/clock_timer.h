@@ -52,7 +52,7 @@ class BasicClockTimer final : public ComponentWithSchedulerAccess {
  private:
   void onBuilt() override;
   /// The ticks that are left as a text, or "None".
-  void serialize(const char* name, cp::SerializationInterface& state);
+  void serializeState(const char* name, cp::SerializationInterface* state) override;
 
   ClockSignal clk_in;
   TimerCallbackPort<Count> timer_callback;

@@ -254,13 +254,13 @@ TEST_F(Clocks, ATimerSurvivesACheckpoint) {
   const auto saved = [&] {
     JSONValue document = JSONValue::makeObject();
     cp::SerializationInterface state(document, true);
-    timer.control.serializeState("timer", &state);
+    timer.control().serializeState("timer", &state);
     return document.at("timer").getString();
   };
   const auto restore = [&](const char* text) {
     JSONValue document = JSONValue::Object{{"timer", text}};
     cp::SerializationInterface state(document, false);
-    timer.control.serializeState("timer", &state);
+    timer.control().serializeState("timer", &state);
   };
   EXPECT_EQ(saved(), "None");
   restore("1234");

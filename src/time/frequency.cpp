@@ -65,8 +65,8 @@ void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
   output.currentTicks.addBinding([&source, &scheduler] {
     return ticksToCycles(scheduler.getCurrentTime(), source.getFrequency(), scheduler);
   });
-  output.portConnectionChanging.addBinding([&output] { output.setClock(nullptr); });
-  output.portConnectionChanged.addBinding([&output, &source] { output.setClock(&source); });
+  output.portConnectionChanging().addBinding([&output] { output.setClock(nullptr); });
+  output.portConnectionChanged().addBinding([&output, &source] { output.setClock(&source); });
 }
 
 void announceClock(ClockSignal& output, v1_scheduler::FrequencySource& source) {

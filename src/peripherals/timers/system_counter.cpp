@@ -131,8 +131,8 @@ void MemoryMappedCounterModule::serialize(cp::SerializationInterface& state) {
   state.object("internal", [&] {
     state.field("savedcountvalue", stoppedAt_);
     state.field("lowwatermark", atLeast_);
-    findChild("timer")->control.serializeState("timer", &state);
-    findChild("signalTimer")->control.serializeState("signal_timer", &state);
+    findChild("timer")->serializeState("timer", &state);
+    findChild("signalTimer")->serializeState("signal_timer", &state);
     std::vector<uint64_t> points(wakeUps_.begin(), wakeUps_.end());
     state.field("signalcbpoints", points);
     wakeUps_ = {points.begin(), points.end()};

@@ -23,7 +23,7 @@ struct UartBench : DeviceBench {
       return static_cast<uint8_t>(character);
     });
     port<kt::SerialData>("serial_out").connectTo(line);
-    device->control.quit.addBinding([this] { ++quits; });
+    device->control().quit.addBinding([this] { ++quits; });
     start();
   }
   void passCharacters(int count) { advance(count * 160); }
