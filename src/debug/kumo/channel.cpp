@@ -35,8 +35,6 @@ std::array<uint32_t, 4> firstWords(std::string_view packet) {
   return words;
 }
 
-std::string number(uint32_t value) { return PacketWriter(kFirstVersion).put(value).all(); }
-
 }  // namespace
 
 // ---- On the loop's thread
@@ -140,7 +138,7 @@ uint32_t Channel::version() const {
 void Channel::send(const std::string& packet) {
   if (!isOpen_) return;
   trace(Topic::Connections, 2, "Sending data size %zu on channel %u", packet.size(), id);
-  connection_->send(number(static_cast<uint32_t>(packet.size())) + packet);
+  connection_->send(frame(packet));
 }
 
 void Channel::disconnect() {

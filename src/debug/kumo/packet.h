@@ -114,6 +114,11 @@ class PacketWriter {
   std::string bytes_;
 };
 
+/// The packet as it travels, with its length in front.
+inline std::string frame(const std::string& packet) {
+  return PacketWriter(kFirstVersion).put(static_cast<uint32_t>(packet.size())).bytes(packet).all();
+}
+
 /// Throws BadPacket where a packet ends too early.
 class PacketReader {
  public:

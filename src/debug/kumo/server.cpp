@@ -99,13 +99,6 @@ std::string shorten(std::string name, size_t bound) {
   return name.substr(0, 10) + "..." + name.substr(name.size() - (bound - 14));
 }
 
-std::string frame(const PacketWriter& packet) {
-  return PacketWriter(kFirstVersion)
-      .put(static_cast<uint32_t>(packet.all().size()))
-      .bytes(packet.all())
-      .all();
-}
-
 }  // namespace
 
 Server::Server(KUMOSimulation& simulation, KUMOBroker& broker) : simulation_(simulation), broker_(broker) {
@@ -134,7 +127,8 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
     complain(1, "Could not resolve address of host: %s", address.c_str());
     return 0;
   }
-  port_ = loop_->listen(first, last, *host, [this](auto connection) { accept(std::move(connection)); });
+  port_ = loop_->listen(first, last, *host,
+                        [this, &loop = *loop_](auto connection) { accept(loop, std::move(connection)); });
   if (port_ == 0) {
     complain(0, "Failed to connect to any port in range");
     return 0;
@@ -149,10 +143,10 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
 }
 
 /// On the loop's thread. Every debugger is greeted with the number of its channel.
-void Server::accept(std::shared_ptr<kt::SocketConnection> connection) {
+void Server::accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection) {
   const uint32_t id = ++lastChannel_;
   const bool isFull = clients_ >= kMaxClients;
-  connection->send(frame(PacketWriter(kFirstVersion).put(kIdentification + isFull).put(id)));
+  connection->send(frame(PacketWriter(kFirstVersion).put(kIdentification + isFull).put(id).all()));
   if (isFull) {
     trace(Topic::Connections, 2,
           "Refusing new client connection attempt due to connection limit, Channel ID = %u", id);
@@ -160,7 +154,7 @@ void Server::accept(std::shared_ptr<kt::SocketConnection> connection) {
   }
   ++clients_;
   trace(Topic::Connections, 2, "New client connected, Channel ID = %u", id);
-  std::make_shared<Channel>(*this, *loop_, std::move(connection), id)->start();
+  std::make_shared<Channel>(*this, loop, std::move(connection), id)->start();
 }
 
 void Server::closed(Channel& channel) {

@@ -35,7 +35,7 @@ class Server final : public ChannelOwner {
     std::unique_ptr<TargetServer> server = nullptr;  // once a debugger has come
   };
 
-  void accept(std::shared_ptr<kt::SocketConnection> connection);
+  void accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection);
   void received(Channel& channel, std::string_view packet) override;
   void closed(Channel& channel) override;
   void attach(Channel& channel, std::string_view name);

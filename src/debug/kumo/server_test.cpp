@@ -76,9 +76,7 @@ class Debugger {
     EXPECT_EQ(ask(packet({7}).text(target)), packet({7, 0}).all());
   }
 
-  void send(const PacketWriter& packet) {
-    client_.send(PacketWriter(kFirstVersion).put(uint32_t(packet.all().size())).bytes(packet.all()).all());
-  }
+  void send(const PacketWriter& packet) { client_.send(frame(packet.all())); }
   void sendBytes(std::string_view bytes) { client_.send(bytes); }
   /// Empty when the connection has ended.
   std::string receive() {

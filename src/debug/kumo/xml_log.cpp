@@ -192,8 +192,8 @@ void XmlLog::putNumber(std::string_view name, uint64_t value, eslapi::Show show,
 }
 
 /// A value without a name is shown in the notation that the text in front of it ends with.
-std::string XmlLog::nameOf(uint32_t value, std::span<const std::string_view> names,
-                           std::string_view unknown) {
+std::string XmlLog::valueName(uint32_t value, std::span<const std::string_view> names,
+                              std::string_view unknown) {
   if (value < names.size()) return std::string(names[value]);
   return std::string(unknown) + (unknown.ends_with("0x") ? hex(value, 1).substr(2) : std::to_string(value));
 }
@@ -212,7 +212,7 @@ std::string XmlLog::bits(uint64_t value, const char* prefix, std::initializer_li
   return prefix + (std::popcount(value) > 1 ? "{" + text + "}" : text);
 }
 
-std::string XmlLog::nameOf(std::string_view otherwise, const eslapi::KUMORegValue_t& value) const {
+std::string XmlLog::elementName(std::string_view otherwise, const eslapi::KUMORegValue_t& value) const {
   const auto name = registers.find(value.regNumber);
   return name == registers.end() ? std::string(otherwise) : name->second;
 }

@@ -63,13 +63,13 @@ class XmlLog {
 
   void putNumber(std::string_view name, uint64_t value, eslapi::Show show, size_t size);
   static std::string hex(uint64_t value, int digits);
-  static std::string nameOf(uint32_t value, std::span<const std::string_view> names,
-                            std::string_view unknown);
+  static std::string valueName(uint32_t value, std::span<const std::string_view> names,
+                               std::string_view unknown);
   static std::string bits(uint64_t value, const char* prefix, std::initializer_list<std::string_view> names);
   /// The names of records that are shown by their names in place of that of their kind.
-  std::string nameOf(std::string_view otherwise, const eslapi::KUMORegValue_t& value) const;
+  std::string elementName(std::string_view otherwise, const eslapi::KUMORegValue_t& value) const;
   template <class T>
-  std::string nameOf(std::string_view otherwise, const T& value) const;
+  std::string elementName(std::string_view otherwise, const T& value) const;
 
   kt::FileDescriptor file_;
   std::string pending_;  // what the file doesn't have yet
@@ -86,7 +86,7 @@ class XmlLog {
 // ---- Forms of values
 
 template <class T>
-std::string XmlLog::nameOf(std::string_view otherwise, const T& value) const {
+std::string XmlLog::elementName(std::string_view otherwise, const T& value) const {
   if constexpr (std::is_same_v<T, eslapi::KUMORegDesc_t> || std::is_same_v<T, eslapi::KUMORegGroup_t>) {
     return value.name.str();
   } else {
@@ -98,7 +98,7 @@ template <class T>
 void XmlLog::put(std::string_view name, const T& value, eslapi::Show show) {
   using namespace eslapi;
   if constexpr (RecordType<T>) {
-    open(nameOf(name, value));
+    open(elementName(name, value));
     forEachField(value, [&](const auto& field, const auto& member) {
       if constexpr (std::is_same_v<std::remove_cvref_t<decltype(member)>, KUMORegSymbols_t>) {
         if (value.display != KUMO_REGTYPE_SYMBOL)
@@ -128,7 +128,7 @@ void XmlLog::put(std::string_view name, const T& value, eslapi::Show show) {
   } else if constexpr (std::is_enum_v<T>) {
     const auto names = namesOf(value);
     const bool isUserDefined = std::is_same_v<T, KUMOBptType_t> && uint32_t{value} == KUMO_BPT_USER_DEFINED;
-    putText(name, isUserDefined ? "KUMO_BPT_USER_DEFINED" : nameOf(value, names, unknownOf(value)));
+    putText(name, isUserDefined ? "KUMO_BPT_USER_DEFINED" : valueName(value, names, unknownOf(value)));
   } else if constexpr (std::is_same_v<T, bool>) {
     putNumber(name, value, show == Show::Plain ? Show::Bool : show, 1);
   } else {
