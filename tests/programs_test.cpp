@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <fstream>
 #include <string>
 
 #include "framework/test_folder.h"
@@ -73,6 +74,24 @@ TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
                                     : output.substr(output.rfind('(', end), end - output.rfind('(', end));
   };
   EXPECT_EQ(instructions(), instructions());
+}
+
+TEST(Programs, UseFastMemory) {
+  const kt::TestFolder folder;
+  const std::string file = folder / "fast.cfg";
+  const auto runWith = [&](const std::string& lines) {
+    std::ofstream(file) << lines;
+    return run("firmware/atomics.elf --fast-ram " + file);
+  };
+  for (const char* whose : {"D", "A"}) {
+    const Outcome result = runWith(std::string("T\n+38000000 4000000\nM cpu0\n") + whose);
+    EXPECT_NE(result.output.find("FastRAM: Slab ready 0x0038000000...003bffffff\n"), std::string::npos)
+        << result.output;
+    EXPECT_NE(result.output.find("2000 and 2000\n"), std::string::npos) << whose;
+  }
+  const Outcome failed = runWith("+0 4000001\n");
+  EXPECT_NE(failed.output.find("configuration failure in '" + file), std::string::npos) << failed.output;
+  EXPECT_EQ(failed.exitCode, 1);
 }
 
 TEST(Programs, GoOnFromACheckpoint) {

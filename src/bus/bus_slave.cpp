@@ -205,6 +205,34 @@ void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, co
   });
 }
 
+bool BusSlave::openBlock(uint64_t first, uint64_t size) {
+  const Range block{first, first + (size - 1)};
+  if (first % PageStorage::kBlockSize || size != PageStorage::kBlockSize || (size_ && block.last >= size_)) {
+    return false;
+  }
+  bool isAllMemory = true;
+  regions_.visit(block, [&](Range, const SlaveRegion& region) {
+    isAllMemory &= region == SlaveRegion{accessMode::Memory, accessMode::Memory};
+  });
+  if (!isAllMemory) return false;
+  if (storage_.isOpen(first)) return true;
+
+  uint8_t* const host = storage_.open(first);
+  for (uint64_t page = first; page < first + size; page += kPageSize) {
+    const auto known = pages_.find(page);
+    if (known != pages_.end() && known->second.hasStorage()) {
+      known->second.markWritten();
+    } else if (fill_[0] || fill_[1]) {
+      fillPage(host + (page - first));
+    }
+  }
+  return true;
+}
+
+void BusSlave::fillPage(uint8_t* page) const {
+  for (uint32_t at = 0; at < kPageSize; at += sizeof fill_) std::memcpy(page + at, fill_, sizeof fill_);
+}
+
 void BusSlave::configure(const slave_config_t& config) {
   config_ = config;
   takeBack(Range::all());
@@ -231,9 +259,12 @@ void BusSlave::traceAtomic(uint64_t address, const TransactionAttributes& attrib
 
 uint32_t BusSlave::openRegionList() {
   auto& list = regionLists_[nextHandle_];
-  for (auto page = pages_.rbegin(); page != pages_.rend(); ++page) {
-    if (page->second.hasStorage()) list.push_back({page->first, page->first + kPageSize});
+  const std::vector<Range> open = storage_.openBlocks();  // masters may have written anywhere there
+  for (const Range block : open) list.push_back({block.first, block.last + 1});
+  for (const auto& [base, page] : pages_) {
+    if (page.hasStorage() && !storage_.isOpen(base)) list.push_back({base, base + kPageSize});
   }
+  std::ranges::sort(list, std::greater(), &TQBusSlaveRegionInfo::first);
   return nextHandle_++;
 }
 

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "bus/memory_page.h"
+#include "bus/page_storage.h"
 #include "bus/ports.h"
 #include "bus/range_map.h"
 #include "components/component_type.h"
@@ -38,6 +39,9 @@ class BusSlave final : public kt::WroughtComponent {
   void provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage,
                       double readLatency, double writeLatency);
   void configure(const slave_config_t& config);
+  /// Prepares host memory for whoever wants to reach so much of it by one pointer.
+  bool openBlock(uint64_t first, uint64_t size);
+  void fillPage(uint8_t* page) const;
   template <class Change>
   void changeRegions(Range range, Change change);
   void takeBack(Range localAddresses);
@@ -64,6 +68,7 @@ class BusSlave final : public kt::WroughtComponent {
   slave_config_t config_;
   uint32_t fill_[2] = {0, 0};
   RangeMap<SlaveRegion> regions_{{}};
+  PageStorage storage_;
   PageMap pages_;
   bool hasWrapped_ = false;  // masters know some memory by several addresses
   uint32_t resets_ = 0;

@@ -37,7 +37,7 @@ void MemoryPage::findParts() {
   parts_.clear();
   hasLatency_ = false;
   slave_.regions_.visit(Range::page(base_), [this](Range range, const SlaveRegion& region) {
-    uint8_t* own = storage_ ? storage_.get() + (range.first - base_) : nullptr;
+    uint8_t* own = storage_ ? storage_ + (range.first - base_) : nullptr;
     hasLatency_ |= region.readLatency || region.writeLatency;
     parts_.push_back(
         {range, region.readMode, region.writeMode,
@@ -54,10 +54,13 @@ void MemoryPage::regionsChanged() {
 }
 
 void MemoryPage::fill() {
-  if (!storage_ || isWritten_) return;
-  for (uint32_t at = 0; at < kPageSize; at += sizeof slave_.fill_) {
-    std::memcpy(storage_.get() + at, slave_.fill_, sizeof slave_.fill_);
-  }
+  if (storage_ && !isWritten_) slave_.fillPage(storage_);
+}
+
+void MemoryPage::forgetContents() {
+  isWritten_ = false;
+  fill();
+  isWritten_ = slave_.storage_.isOpen(base_);
 }
 
 const MemoryPage::Part& MemoryPage::partAt(uint64_t address) const {
@@ -69,7 +72,8 @@ const MemoryPage::Part& MemoryPage::partAt(uint64_t address) const {
 const MemoryPage::Part& MemoryPage::partWithStorage(uint64_t address) {
   const Part& part = partAt(address);
   if (part.readable && part.writable) return part;
-  storage_ = std::make_unique_for_overwrite<uint8_t[]>(kPageSize);
+  storage_ = slave_.storage_.take(base_);
+  isWritten_ = slave_.storage_.isOpen(base_);
   fill();
   findParts();
   return partAt(address);

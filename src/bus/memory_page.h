@@ -53,14 +53,13 @@ class MemoryPage {
   void regionsChanged();
   /// Memory that nobody has written yet takes the slave's fill pattern.
   void fill();
-  void forgetContents() {
-    isWritten_ = false;
-    fill();
-  }
+  void forgetContents();
 
   /// Host memory from the address to `end`, whatever the mode.
   const uint8_t* readStorage(uint64_t address, uint64_t& end);
   uint8_t* writeStorage(uint64_t address, uint64_t& end);
+  /// Whoever got the host memory writes to it without coming by here.
+  void markWritten() { isWritten_ = true; }
   /// False while nobody has touched the memory.
   bool hasStorage() const { return parts_.front().readable || parts_.back().readable; }
 
@@ -123,9 +122,9 @@ class MemoryPage {
   BusSlave& slave_;
   const uint64_t base_;
   std::vector<Part> parts_;
-  std::unique_ptr<uint8_t[]> storage_;
-  bool isWritten_ = false;  // the own storage no longer holds the fill pattern
-  bool handedOut_ = false;  // masters may hold pointers to the page
+  uint8_t* storage_ = nullptr;  // the page's own, once it is needed
+  bool isWritten_ = false;      // the own storage no longer holds the fill pattern
+  bool handedOut_ = false;      // masters may hold pointers to the page
   bool hasLatency_ = false;
   std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // where the slave keeps count of it
   EndPoint<AccessRead, false> reader_{*this};

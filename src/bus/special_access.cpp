@@ -41,7 +41,6 @@ Tx_Result MemoryPage::accessSpecially(uint64_t address, DataTransferRecord& reco
   far_atomic::Operation* const atomic = record.atomic();
   const bool isOrdinary = record.attributes->requestClass() == 0;
   if (atomic && !config.deviceAtomicsAllowed && !config.atomicsServed) return Tx_Result::WONT_PREFETCH;
-  if (record.extras && record.extras->asksForHostMemory) offerHostMemory<Access>(address, record);
 
   switch (part.mode<Access>()) {
     case accessMode::Memory:
@@ -69,6 +68,10 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
   const slave_config_t& config = slave_.config_;
   if (record.extras && kForTheDevice >> static_cast<uint32_t>(record.extras->operation) & 1) {
     return accessDevice<Access>(address, record);
+  }
+  if (record.extras && record.extras->asksForHostMemory) {
+    offerHostMemory<Access>(address, record);
+    return Tx_Result::OK;
   }
   if (record.beats == 0 && config.trackUnwrittenReads) {
     return config.zeroBeatAccessesServed ? Tx_Result::OK : Tx_Result::WONT_PREFETCH;
@@ -101,9 +104,12 @@ Tx_Result MemoryPage::performAtomic(uint64_t address, const DataTransferRecord& 
 
 template <class Access>
 void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
-  if (!record.directRequested || record.attributes->isExclusive() || slave_.config_.trackUnwrittenReads ||
-      partAt(address).template mode<Access>() != accessMode::Memory) {
-    return;
+  const bool isSeen = record.attributes->isExclusive() || slave_.config_.trackUnwrittenReads;
+  if (!record.directRequested || isSeen) return record.refuseDirectAccess();
+  AccessExtras& extras = *record.extras;
+  if (extras.wantedBytes > kPageSize) {
+    if (!slave_.openBlock(base_, extras.wantedBytes)) return record.refuseDirectAccess();
+    extras.offeredBytes = extras.wantedBytes;
   }
   const Part& part = partWithStorage(address);
   record.directWindow = part.range;
@@ -113,7 +119,7 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
     record.directWritePtr = part.writable;
     isWritten_ = true;
   }
-  record.extras->directLatency = part.template latency<Access>();
+  extras.directLatency = part.template latency<Access>();
   handedOut_ = true;
 }
 

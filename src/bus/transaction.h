@@ -122,6 +122,8 @@ struct AccessExtras {
   UserPayloadBase* userPayload = nullptr;
   /// Only asks for host memory, also for a part of a page and for memory with a latency.
   bool asksForHostMemory = false;
+  uint64_t wantedBytes = 0;  // of host memory in one piece, when a page isn't enough
+  uint64_t offeredBytes = 0;
   uint64_t directLatency = 0;  // of the host memory, in ticks for each byte
   uint64_t latency = 0;        // what the access took downstream, in ticks: whoever takes time adds to it
 

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "bus/far_atomic.h"
+#include "bus/fastmem/fast_port.h"
 #include "bus/masters/transaction_generator.h"
 #include "bus/single_access.h"
 
@@ -31,22 +32,30 @@ BusMaster::BusMaster(const kt::Creation& creation) : WroughtComponent(creation) 
   tqbus_m_.busMapChanged.addBinding([this](uint64_t base, uint64_t size) { forget(base, size); });
 }
 
-RouteTables& BusMaster::routes(const TransactionAttributes& attributes) {
-  return routes_.try_emplace(attributes, tqbus_m_, attributes).first->second;
+void BusMaster::onBuilt() {
+  FastRAM::BusMaster* const store = FastRAM::store();
+  if (store && store->selects(tqbus_m_.getHierarchicalName())) {
+    fastPort_ = std::make_unique<FastRAM::FastPort>(*store, tqbus_m_);
+  }
+}
+
+RouteTables& BusMaster::routes(const TransactionAttributes& attributes, Way way) {
+  if (!fastPort_) way = Way::ByBus;
+  return routes_.try_emplace({attributes, way}, port(way), attributes).first->second;
 }
 
 template <class Access>
 Tx_Result BusMaster::access(const TransactionAttributes& attributes, uint64_t address,
-                            DataTransferRecord& record) {
+                            DataTransferRecord& record, Way way) {
   if (!record.isSpecial()) {
     if constexpr (Access::isRead) {
-      return routes(attributes).read.access(address, record);
+      return routes(attributes, way).read.access(address, record);
     } else {
-      return routes(attributes).write.access(address, record);
+      return routes(attributes, way).write.access(address, record);
     }
   }
   const uint32_t resets = resets_;
-  const Tx_Result result = accessOnce<Access>(tqbus_m_, attributes, address, record);
+  const Tx_Result result = accessOnce<Access>(port(way), attributes, address, record);
   return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
 }
 
@@ -77,7 +86,7 @@ bool BusMaster::atomic(const TransactionAttributes& attributes, uint64_t address
 
 void BusMaster::forget(uint64_t base, uint64_t size) {
   const Range changed = Range::ofSize(base, size);
-  for (auto& [attributes, routes] : routes_) {
+  for (auto& [key, routes] : routes_) {
     routes.read.forget(changed);
     routes.write.forget(changed);
   }
@@ -87,14 +96,15 @@ void BusMaster::forget(uint64_t base, uint64_t size) {
 
 void BusMaster::resetAccesses() {
   ++resets_;
-  for (auto& [attributes, routes] : routes_) {
+  for (auto& [key, routes] : routes_) {
     routes.read.reset();
     routes.write.reset();
   }
 }
 
-template Tx_Result BusMaster::access<AccessRead>(const TransactionAttributes&, uint64_t, DataTransferRecord&);
-template Tx_Result BusMaster::access<AccessWrite>(const TransactionAttributes&, uint64_t,
-                                                  DataTransferRecord&);
+template Tx_Result BusMaster::access<AccessRead>(const TransactionAttributes&, uint64_t, DataTransferRecord&,
+                                                 Way);
+template Tx_Result BusMaster::access<AccessWrite>(const TransactionAttributes&, uint64_t, DataTransferRecord&,
+                                                  Way);
 
 }  // namespace tq

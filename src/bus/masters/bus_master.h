@@ -28,31 +28,38 @@ class BusMasterObserver {
 
 class BusMaster final : public kt::WroughtComponent {
  public:
+  /// Fast memory serves those who ask for it here. Plain generators stay on the bus.
+  enum class Way { ByFastMemory, ByBus };
+
   static const kt::ComponentType& type();
   explicit BusMaster(const kt::Creation& creation);
 
   /// Any access, special ones as well.
   template <class Access>
-  Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record);
+  Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record,
+                   Way way = Way::ByFastMemory);
   /// Changes memory at its target in one request. The outcome is in the operation. False when nobody there
   /// performs it; its `response` then tells whether the way refused it. What can't be performed anywhere
   /// isn't sent.
   bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation);
 
   /// What is known for these attributes. It stays valid as long as the master.
-  RouteTables& routes(const TransactionAttributes& attributes);
+  RouteTables& routes(const TransactionAttributes& attributes, Way way = Way::ByFastMemory);
   /// Each hears of every change.
   void addObserver(BusMasterObserver& observer) { observers_.add(&observer); }
   void removeObserver(BusMasterObserver& observer) { observers_.remove(&observer); }
 
  private:
+  void onBuilt() override;
+  Bus& port(Way way) { return way == Way::ByFastMemory && fastPort_ ? *fastPort_ : tqbus_m_; }
   void forget(uint64_t base, uint64_t size);
   void resetAccesses();
 
   TransactionMasterControl control_;
   kt::Signal reset_;
   Bus tqbus_m_;
-  std::map<TransactionAttributes, RouteTables> routes_;
+  std::unique_ptr<Bus> fastPort_;  // when the master takes part in fast memory
+  std::map<std::pair<TransactionAttributes, Way>, RouteTables> routes_;
   kt::Listeners<BusMasterObserver*> observers_;
   uint32_t resets_ = 0;
   bool inReset_ = false;

@@ -45,7 +45,7 @@ RouteTables& TransactionGenerator::routes(bool debug) {
   if (!routes_[debug]) {
     TransactionAttributes attributes = attributes_;
     attributes.set(TransactionAttributes::kDebug, debug);
-    routes_[debug] = &master_.routes(attributes);
+    routes_[debug] = &master_.routes(attributes, BusMaster::Way::ByBus);
   }
   return *routes_[debug];
 }
@@ -83,10 +83,10 @@ bool TransactionGenerator::requestDirectAccess(bool forReading, uint64_t address
     DataTransferRecord question{.beats = 0, .directRequested = true, .extras = &extras};
     uint8_t* host;
     if (reads) {
-      master_.access<AccessRead>(attributes_, address, question);
+      master_.access<AccessRead>(attributes_, address, question, BusMaster::Way::ByBus);
       host = const_cast<uint8_t*>(question.directReadPtr);
     } else {
-      master_.access<AccessWrite>(attributes_, address, question);
+      master_.access<AccessWrite>(attributes_, address, question, BusMaster::Way::ByBus);
       host = question.directWritePtr;
     }
     if (reads == forReading) {

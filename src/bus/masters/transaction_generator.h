@@ -65,7 +65,6 @@ class TransactionGenerator : public TransactionGeneratorBase {
     if (routes_[debug]) {
       if (const uint8_t* host = routes_[debug]->read.direct(address, sizeof(T))) {
         std::memcpy(&value, host, sizeof(T));
-        lastHost_ = host;
         return true;
       }
     }
@@ -76,7 +75,6 @@ class TransactionGenerator : public TransactionGeneratorBase {
     if (routes_[debug]) {
       if (uint8_t* host = routes_[debug]->write.direct(address, sizeof(T))) {
         std::memcpy(host, &value, sizeof(T));
-        lastHost_ = host;
         return true;
       }
     }
@@ -98,7 +96,8 @@ class TransactionGenerator : public TransactionGeneratorBase {
                   uint8_t* beatResults = nullptr);
 
   Tx_Result lastResult() const { return lastResult_; }
-  /// Whether the target of the last access would serve the next one in the same way, without being asked.
+  /// Whether the last access that took the bus found memory that the next ones reach directly. Those aren't
+  /// noted here: nothing may slow them down.
   bool lastAccessCacheable() const { return lastHost_ != nullptr; }
   /// What the accesses took downstream since `setLatency(0)`, in scheduler ticks.
   uint64_t getLatency() const { return extras_.latency; }
@@ -119,7 +118,7 @@ class TransactionGenerator : public TransactionGeneratorBase {
   TransactionAttributes attributes_;
   RouteTables* routes_[2] = {nullptr, nullptr};  // for ordinary and for debug accesses; null until first used
   Tx_Result lastResult_ = Tx_Result::None;
-  const uint8_t* lastHost_ = nullptr;  // memory that the last access found for the next one
+  const uint8_t* lastHost_ = nullptr;
   AccessExtras extras_;
 };
 
