@@ -92,7 +92,7 @@ void ConnectorBase::unbindAll() {
 
 bool ConnectorBase::isUnbound() {
   if (!active_) getActiveBehaviourList();
-  return active_->empty() && defaults_->empty();
+  return active_->empty() && (!defaults_ || defaults_->empty());
 }
 
 void ConnectorBase::setLocal(bool local) {
