@@ -47,9 +47,8 @@ TEST(Plugins, CanSpeakSorel) {
   const auto good = run(arguments);
   EXPECT_TRUE(has(good.output, "Salve from sorel_greeter\nHi from x\nHi from x\n")) << good.output;
   EXPECT_EQ(good.errors, "");
-  EXPECT_EQ(run({"--plugin", "|times=0|" + greeter, "-l"}).status, 0);
-  const auto bad = run({"--plugin", "|times=0|" + greeter, "firmware/hello.elf"});
-  EXPECT_TRUE(has(bad.errors, "Failed to instantiate plugin instance \"sorel_greeter\".")) << bad.errors;
+  const auto silent = run({"--plugin", "|times=0|" + greeter, "firmware/hello.elf"});
+  EXPECT_EQ(silent.errors, "Warning: sorel_greeter.times: It will say nothing\n");
 }
 
 TEST(Plugins, CountWhatAllProcessorsDo) {
@@ -77,6 +76,24 @@ TEST(Plugins, ShowTheirParameters) {
   EXPECT_TRUE(has(instances.output, ".REPORT.exit_report ")) << instances.output;
 }
 
+TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
+  const std::string plugin = kFolder + "parameters_only.so";
+  const std::pair<const char*, const char*> flags[] = {
+      {"|loud=Tru|", "TRACE.a 1\n"}, {"|loud=F|", "TRACE.a 0\n"}, {"|loud=2|", "TRACE.a 2\n"}};
+  for (const auto& [setting, output] : flags) {
+    const auto result = run({"--plugin", setting + ("a=" + plugin), "firmware/hello.elf"});
+    EXPECT_TRUE(has(result.output, output)) << result.output;
+  }
+  const auto result = run({"--plugin", "|loud|a=" + plugin, "--plugin", "a=" + kFaulty, "--list-instances",
+                           "--allow-debug-plugin"});
+  EXPECT_TRUE(has(result.output, "TRACE.a 1\n")) << result.output;
+  EXPECT_TRUE(has(result.output, ".TRACE.a ")) << result.output;
+  EXPECT_TRUE(has(result.output, ".FAULTY.a0 ")) << "names are unique among all: " << result.output;
+  const auto refusal = run({"--plugin", "|loud=9|a=" + plugin, "-C", kIdle, "--simlimit", "0.001"});
+  EXPECT_TRUE(has(refusal.errors, "Failed to instantiate plugin \"" + plugin + "\" instance \"a\".\n"))
+      << refusal.errors;
+}
+
 /// The program says which plug-in failed and why, and its exit code says so, too.
 TEST(Plugins, FailByThemselves) {
   const std::string library = kFolder + "zurnrqmodel.so", text = "firmware/hello.elf";
@@ -90,7 +107,6 @@ TEST(Plugins, FailByThemselves) {
       {"", library, "Plugin does not contain GetKUInterface"},
       {"", "<<internal><Nothing>>", "Is this really a valid plugin ?"},
       {"", "|" + kFaulty, "Mismatched '|' at '" + kFaulty + "'"},
-      {"", "|speed=2|" + kFaulty, "Unknown parameter |speed=2| for FAULTY.faulty"},
       {"null", kFaulty, "Plugin's GetKUInterface method did return a 0 pointer."},
       {"revision", kFaulty, "Plugin does not implement a PluginFactory method."},
       {"entry", kFaulty, "no luck at entry"},
@@ -124,6 +140,9 @@ TEST(Plugins, RefuseUnsuitableParameters) {
   EXPECT_EQ(
       value.errors,
       "Warning: 'FAULTY.faulty.depth': value is out of range: '12', default value will be used instead\n");
+  const auto setting = run({"--plugin", "|speed=2|" + kFaulty, "-C", kIdle, "--simlimit", "0.001"});
+  EXPECT_TRUE(setting.errors.starts_with("Warning: Unknown parameter |speed=2| for FAULTY.faulty\n"))
+      << setting.errors;
   const auto name = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.dept=2"});
   EXPECT_TRUE(has(name.errors, "parameter FAULTY.faulty.dept not set")) << name.errors;
   EXPECT_EQ(name.status, 1);

@@ -46,6 +46,26 @@ class PluginInstance : public eslapi::KUInterface {
   virtual const char* GetName() = 0;
 };
 
+/// What a plug-in without a whole debug view can offer beside itself: parameters that debuggers read and
+/// change. The operations are those of eslapi::KUMO.
+class ParameterInterface : public eslapi::KUInterface {
+ public:
+  static constexpr const char* name = "ParameterInterface0";
+  static constexpr uint32_t revision = 0;
+
+  virtual eslapi::KUMOReturn_t KUMOGetParameters(uint32_t startIndex, uint32_t desiredNumOfParams,
+                                                 uint32_t* actualNumOfParams,
+                                                 eslapi::KUMOParameterInfo_t* params) = 0;
+  virtual eslapi::KUMOReturn_t KUMOGetParameterInfo(const char* parameterName,
+                                                    eslapi::KUMOParameterInfo_t* param) = 0;
+  virtual eslapi::KUMOReturn_t KUMOGetParameterValues(uint32_t parameterCount,
+                                                      uint32_t* actualNumOfParamsRead,
+                                                      eslapi::KUMOParameterValue_t* paramValuesOut) = 0;
+  virtual eslapi::KUMOReturn_t KUMOSetParameters(uint32_t parameterCount,
+                                                 eslapi::KUMOParameterValue_t* parameters,
+                                                 eslapi::KUMOFactoryErrorMessage_t* error) = 0;
+};
+
 }  // namespace v0
 
 namespace v1 {

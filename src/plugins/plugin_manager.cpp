@@ -67,14 +67,55 @@ Request::Request(std::string_view text) {
   if (instance.empty()) instance = named.stem();
 }
 
+/// What stands between bars is shorter than elsewhere: a flag needs no value, or only its first letter.
+std::optional<ParameterValue> parseSetting(const ParameterInfo& parameter, const std::string& text,
+                                           std::string& fault) {
+  if (parameter.kind != ParameterInfo::Kind::Bool) return parameter.parse(text, fault);
+  if (text.empty() || text[0] == 'T' || text[0] == 't') return true;
+  if (text[0] == 'F' || text[0] == 'f') return false;
+  return ParameterInfo{.kind = ParameterInfo::Kind::Integer}.parse(text, fault);
+}
+
+/// The parameters of a plug-in that has no more to show.
+class ParameterView final : public eslapi::KUMO {
+ public:
+  explicit ParameterView(QTR::v0::ParameterInterface& parameters) : parameters_(parameters) {}
+
+  Status KUMOGetParameters(uint32_t start, uint32_t desired, uint32_t* actual,
+                           eslapi::KUMOParameterInfo_t* infos) override {
+    return parameters_.KUMOGetParameters(start, desired, actual, infos);
+  }
+  Status KUMOGetParameterInfo(const char* name, eslapi::KUMOParameterInfo_t* info) override {
+    return parameters_.KUMOGetParameterInfo(name, info);
+  }
+  Status KUMOGetParameterValues(uint32_t count, uint32_t* actual,
+                                eslapi::KUMOParameterValue_t* values) override {
+    return parameters_.KUMOGetParameterValues(count, actual, values);
+  }
+  Status KUMOSetParameters(uint32_t count, eslapi::KUMOParameterValue_t* values,
+                           eslapi::KUMOFactoryErrorMessage_t* error) override {
+    return parameters_.KUMOSetParameters(count, values, error);
+  }
+  eslapi::KUMOFullAddress_t KUMOVirtualToPhysical(const eslapi::KUMOFullAddress_t&) override { return {}; }
+  eslapi::KUMOFullAddress_t KUMOPhysicalToVirtual(const eslapi::KUMOFullAddress_t&) override { return {}; }
+
+ private:
+  QTR::v0::ParameterInterface& parameters_;
+};
+
+bool isVerbose() { return std::getenv("QN_PLUGINS_VERBOSE") || std::getenv("QN_TRACE_PLUGINS_VERBOSE"); }
+
+/// A failure whose text is complete.
+struct Failure : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
 constexpr const char* kNoEntryPoint =
     "Plugin does not contain GetKUInterface or Sorel entry points.Is this really a valid plugin ?";
 
-void check(const char* call, eslapi::KUMOReturn_t status) {
-  if (status == eslapi::KUMO_STATUS_OK) return;
+std::string nameOf(eslapi::KUMOReturn_t status) {
   const auto names = namesOf(status);
-  throw std::runtime_error(std::string(call) + " returned error " +
-                           std::string(status < names.size() ? names[status] : "KUMO_STATUS_(unknown)"));
+  return std::string(status < names.size() ? names[status] : "KUMO_STATUS_(unknown)");
 }
 
 }  // namespace
@@ -82,14 +123,18 @@ void check(const char* call, eslapi::KUMOReturn_t status) {
 template <class Step>
 bool PluginManager::attempt(const char* doing, const std::string& file, Step step) {
   std::string reason = "unknown exception";
+  std::string start = "When " + std::string(doing) + " plugin \"" + file + "\":\n";
   try {
     step();
     return true;
+  } catch (const Failure& failure) {
+    reason = failure.what();
+    start.clear();
   } catch (const std::exception& error) {
     reason = error.what();
   } catch (...) {
   }
-  std::cerr << "When " << doing << " plugin \"" << file << "\":\n" << reason << std::endl;
+  std::cerr << start << reason << std::endl;
   ++failures_;
   return false;
 }
@@ -126,9 +171,12 @@ void PluginManager::add(QTR::v0::PluginFactory& factory, const std::string& file
   auto* const typed = eslapi::obtain<QTR::v1::PluginFactory>(&factory);
   std::string type = typed ? typed->GetType() : "TRACE";
   if (!type.empty()) type += ".";
-  Plugin plugin{file, uniqueName(type + instance), factory};
+  const std::string unique = uniqueName(instance);
+  Plugin plugin{file, unique, type + unique, factory};
   std::vector<eslapi::KUMOParameterInfo_t> infos(factory.GetNumberOfParameters());
-  if (!infos.empty()) check("GetParameterInfos()", factory.GetParameterInfos(infos.data()));
+  const auto status = infos.empty() ? eslapi::KUMO_STATUS_OK : factory.GetParameterInfos(infos.data());
+  if (status != eslapi::KUMO_STATUS_OK)
+    throw std::runtime_error("GetParameterInfos() returned error " + nameOf(status));
   for (auto& info : infos) {
     info.name = plugin.name + "." + info.name.str();
     plugin.parameters.push_back({info, ParameterInfo::of(info).defaultText()});
@@ -152,7 +200,8 @@ QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library
 /// With a number behind it when there is one of that name.
 std::string PluginManager::uniqueName(const std::string& name) const {
   std::string candidate = name;
-  for (unsigned number = 0; std::ranges::find(plugins_, candidate, &Plugin::name) != plugins_.end(); ++number)
+  for (unsigned number = 0; std::ranges::find(plugins_, candidate, &Plugin::instanceName) != plugins_.end();
+       ++number)
     candidate = name + std::to_string(number);
   return candidate;
 }
@@ -160,17 +209,15 @@ std::string PluginManager::uniqueName(const std::string& name) const {
 // ---- Parameters
 
 void PluginManager::applySettings(Plugin& plugin, const Settings& settings) {
-  std::string unknown;
   for (const auto& [name, value] : settings) {
     if (Parameter* parameter = findParameter(plugin.name + "." + name)) {
-      const bool isFlag = value.empty() && parameter->info.dataType == eslapi::KUMO_PARAM_BOOL;
-      parameter->value = isFlag ? "true" : value;
+      parameter->value = value;
       parameter->isFixed = true;
     } else {
-      unknown += "Unknown parameter |" + name + "=" + value + "| for " + plugin.name + "\n";
+      std::cerr << "Warning: Unknown parameter |" << name << "=" << value << "| for " << plugin.name
+                << std::endl;
     }
   }
-  if (!unknown.empty()) throw std::runtime_error(unknown.substr(0, unknown.size() - 1));
 }
 
 PluginManager::Parameter* PluginManager::findParameter(std::string_view name) {
@@ -220,7 +267,7 @@ void PluginManager::instantiate(Plugin& plugin) {
   for (const auto& [info, text, isFixed] : plugin.parameters) {
     std::string fault;
     const auto description = ParameterInfo::of(info);
-    auto value = description.parse(text, fault);
+    auto value = isFixed ? parseSetting(description, text, fault) : description.parse(text, fault);
     if (!value) {
       std::cerr << "Warning: '" << info.name.view() << "': " << fault << ": '" << text
                 << "', default value will be used instead" << std::endl;
@@ -231,7 +278,10 @@ void PluginManager::instantiate(Plugin& plugin) {
   }
   eslapi::KUInterface* const instance =
       plugin.factory.Instantiate(plugin.name.c_str(), values.size(), values.data());
-  if (!instance) throw std::runtime_error("Failed to instantiate plugin instance \"" + plugin.name + "\".");
+  if (!instance) {
+    throw Failure("Failed to instantiate plugin \"" + plugin.file + "\" instance \"" + plugin.instanceName +
+                  "\".");
+  }
   plugin.instance = eslapi::obtain<QTR::v0::PluginInstance>(instance);
   if (!plugin.instance) {
     throw std::runtime_error(
@@ -240,10 +290,18 @@ void PluginManager::instantiate(Plugin& plugin) {
   }
 }
 
-std::vector<std::pair<std::string, eslapi::KUMO*>> PluginManager::debugViews() const {
+std::vector<std::pair<std::string, eslapi::KUMO*>> PluginManager::debugViews() {
   std::vector<std::pair<std::string, eslapi::KUMO*>> views;
-  for (const Plugin& plugin : plugins_)
-    if (auto* view = eslapi::obtain<eslapi::KUMO>(plugin.instance)) views.emplace_back(plugin.name, view);
+  for (Plugin& plugin : plugins_) {
+    auto* view = eslapi::obtain<eslapi::KUMO>(plugin.instance);
+    auto* const parameters = eslapi::obtain<QTR::v0::ParameterInterface>(plugin.instance);
+    if (!view && parameters) {
+      if (isVerbose()) std::cout << "Adding KUMO interface for plugin " << plugin.name << std::endl;
+      if (!plugin.parameterView) plugin.parameterView = std::make_unique<ParameterView>(*parameters);
+      view = plugin.parameterView.get();
+    }
+    if (view) views.emplace_back(plugin.name, view);
+  }
   return views;
 }
 
@@ -253,20 +311,25 @@ bool PluginManager::attach() {
   return enter(PluginPhase::RegisterInstances);
 }
 
+eslapi::KUMOReturn_t PluginManager::tell(QTR::v0::PluginInstance& plugin, PluginPhase phase) {
+  auto* const phased = eslapi::obtain<QTR::v1::PluginInstance>(&plugin);
+  if (phased && phase == kPhases[0])
+    if (const auto status = phased->SetSimulationPhases(kPhases)) return status;
+  if (phased && phased->IsPhaseSupported(phase)) return phased->RegisterSimulationPhase(&offered_, phase);
+  return phase == PluginPhase::RegisterInstances ? plugin.RegisterSimulation(&offered_)
+                                                 : eslapi::KUMO_STATUS_OK;
+}
+
 bool PluginManager::enter(PluginPhase phase) {
-  const bool isVerbose = std::getenv("QN_PLUGINS_VERBOSE") || std::getenv("QN_TRACE_PLUGINS_VERBOSE");
   bool isGood = true;
   for (Plugin& plugin : plugins_) {
     if (!plugin.instance) continue;
     isGood &= attempt("registering", plugin.file, [&] {
-      auto* const phased = eslapi::obtain<QTR::v1::PluginInstance>(plugin.instance);
-      if (phased && phase == kPhases[0]) check("SetSimulationPhases()", phased->SetSimulationPhases(kPhases));
-      if (phased && phased->IsPhaseSupported(phase)) {
-        check("RegisterSimulationPhase()", phased->RegisterSimulationPhase(&offered_, phase));
-      } else if (phase == PluginPhase::RegisterInstances) {
-        check("RegisterSimulation()", plugin.instance->RegisterSimulation(&offered_));
+      if (const auto status = tell(*plugin.instance, phase)) {
+        throw Failure("RegisterSimulation() call of plugin instance \"" + plugin.name + "\" returned error " +
+                      nameOf(status) + ".");
       }
-      if (isVerbose)
+      if (isVerbose())
         std::cout << "Successfully registered plugin \"" << plugin.name << "\" with simulation." << std::endl;
     });
   }

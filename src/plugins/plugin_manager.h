@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -47,7 +48,7 @@ class PluginManager {
   /// Makes the plug-ins and lets them find each other, before there is a platform. False when one refuses.
   bool instantiate();
   /// The views that plug-ins offer to debuggers, by name.
-  std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews() const;
+  std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews();
   /// Lets them attach to the platform, before it runs. False when one refuses.
   bool attach();
   /// Tells them that the run is over, or only those whose names start like this.
@@ -62,12 +63,14 @@ class PluginManager {
     bool isFixed = false;
   };
   struct Plugin {
-    std::string file;  // as the user has written it
-    std::string name;  // "TYPE.instance", or the instance alone when there is no type
+    std::string file;          // as the user has written it
+    std::string instanceName;  // no other plug-in has it
+    std::string name;          // "TYPE.instance", or the instance alone when there is no type
     QTR::v0::PluginFactory& factory;
     std::vector<Parameter> parameters = {};
     bool isLeftOut = false;
     QTR::v0::PluginInstance* instance = nullptr;
+    std::unique_ptr<eslapi::KUMO> parameterView = nullptr;  // of one that offers only parameters
   };
 
   using Settings = std::vector<std::pair<std::string, std::string>>;
@@ -80,6 +83,7 @@ class PluginManager {
   Parameter* findParameter(std::string_view name);
   void instantiate(Plugin& plugin);
   bool enter(QTR::PluginPhase phase);
+  eslapi::KUMOReturn_t tell(QTR::v0::PluginInstance& plugin, QTR::PluginPhase phase);
 
   /// Does something with a plug-in. False when that throws; the reason is reported.
   template <class Step>

@@ -1,6 +1,7 @@
 #include "runtime/sorel_plugin.h"
 
 #include <algorithm>
+#include <iostream>
 #include <span>
 #include <stdexcept>
 
@@ -13,26 +14,6 @@ using namespace sorel;
 
 namespace {
 
-struct InstantiationError {
-  std::string message;
-  std::string parameterName;
-
-  static auto fields() {
-    using R = InstantiationError;
-    return std::tuple{required("message", &R::message), optional("parameterName", &R::parameterName)};
-  }
-};
-
-struct InstantiationResult {
-  bool success = false;
-  std::vector<InstantiationError> errors;
-
-  static auto fields() {
-    using R = InstantiationResult;
-    return std::tuple{required("success", &R::success), required("errors", &R::errors)};
-  }
-};
-
 /// Users give all that isn't a plain integer as text, which the plug-in's own description makes a value of.
 bool isText(const ResourceInfo& parameter) {
   return parameter.isString() || parameter.type == "numericFp" || !parameter.enums.empty() ||
@@ -41,18 +22,30 @@ bool isText(const ResourceInfo& parameter) {
 
 int64_t firstOf(const Words& words) { return words.empty() ? 0 : static_cast<int64_t>(words[0]); }
 
+/// An instance may lack a function; then it answers like this.
+template <class Result>
+Result callOr(Result otherwise, SorelInstance& caller, uint64_t id, const char* function,
+              const Members& args = {}) {
+  try {
+    return caller.call<Result>(id, function, args);
+  } catch (const SorelErrorException&) {
+    return otherwise;
+  }
+}
+
 }  // namespace
 
+/// A library that makes no plug-ins only wants to take part.
 SorelPluginFactory::SorelPluginFactory(SorelInstance& engine, const std::string& path) : engine_(engine) {
   SorelValueMap maker;
   maker["name"] = "plugin_instantiate";
+  const Members question{{"functions", std::vector{maker}}};
   for (const auto& instance : engine.call<std::vector<InstanceInfo>>(0, "plugin_load", {{"path", path}})) {
     const uint64_t id = instance.instId;
-    if (!engine.call<bool>(id, "instance_checkFunctionSupport", {{"functions", std::vector{maker}}}))
-      continue;
+    if (!callOr(false, engine, id, "instance_checkFunctionSupport", question)) continue;
     makers_.push_back(id);
     if (parameters_.empty())
-      parameters_ = engine.call<std::vector<ResourceInfo>>(id, "plugin_getInstantiationParameterInfo");
+      parameters_ = callOr(parameters_, engine, id, "plugin_getInstantiationParameterInfo");
   }
 }
 
@@ -70,7 +63,7 @@ eslapi::KUMOReturn_t SorelPluginFactory::GetParameterInfos(eslapi::KUMOParameter
                  .minValue = firstOf(details.min),
                  .maxValue = firstOf(details.max),
                  .defaultValue = firstOf(details.defaultData),
-                 .defaultString = details.defaultString};
+                 .defaultString = defaultTextOf(parameter)};
   }
   return eslapi::KUMO_STATUS_OK;
 }
@@ -83,7 +76,7 @@ eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, u
     const std::string text = value.stringValue.str();
     if (!isText(parameter)) {
       given.push_back({parameter.name, Words{static_cast<uint64_t>(value.intValue)}});
-    } else if (parameter.isString() || !text.empty()) {  // else the plug-in takes its own default
+    } else {
       const auto converted = parameterValueFromText(text, parameter);
       if (!converted) throw std::runtime_error(parameter.name + " can't be \"" + text + "\"");
       given.push_back({parameter.name, *converted});
@@ -92,12 +85,12 @@ eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, u
   for (const uint64_t maker : makers_) {
     const auto result = engine_.call<InstantiationResult>(
         maker, "plugin_instantiate", {{"instName", std::string(instanceName)}, {"paramValues", given}});
-    if (result.success) continue;
-    std::string reasons;
-    for (const auto& [message, parameter] : result.errors)
-      reasons += "\n" + parameter + (parameter.empty() ? "" : ": ") + message;
-    throw std::runtime_error("Failed to instantiate plugin instance \"" + std::string(instanceName) + "\"." +
-                             reasons);
+    for (const InstantiationMessage& message : result.errors) {
+      std::cerr << (message.severity == "warning" ? "Warning: " : "Error: ") << instanceName
+                << (message.parameterName.empty() ? "" : "." + message.parameterName) << ": "
+                << message.message << std::endl;
+    }
+    if (!result.success) return nullptr;
   }
   return &instance_;
 }

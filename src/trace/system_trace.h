@@ -21,7 +21,9 @@ class KTTraceManager final : public eslapi::KUInterface {
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) override {
-    return eslapi::answerAs<KTTraceManager>(this, name, minRevision, actualRevision);
+    if (auto* self = eslapi::answerAs<KTTraceManager>(this, name, minRevision, actualRevision)) return self;
+    const bool isDebugView = name && std::string_view(name) == "eslapi.KUMO2";
+    return isDebugView && platform_ ? platform_->ObtainInterface(name, minRevision, actualRevision) : nullptr;
   }
 
   // In the order of their names. Null beyond the end, and for a name that there isn't.
@@ -38,6 +40,7 @@ class KTTraceManager final : public eslapi::KUInterface {
   std::vector<std::pair<std::string, EventSourceBase*>> sourcesByName(std::string_view name) const;
 
  private:
+  eslapi::KUInterface* platform_ = nullptr;  // its debug view, to which the traces lead as well
   std::vector<std::pair<std::string, ComponentTrace*>> traces_;
 };
 

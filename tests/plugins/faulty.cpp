@@ -25,6 +25,7 @@ struct Faulty final : kt::GenericPlugin {
   Faulty() { failAt("creation"); }
   void attachToSimulation() override {
     failAt("attachment");
+    if (!eslapi::obtain<eslapi::KUMO>(&traces())) throw Fault("the platform's debug view");
     for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
       listen(*source, {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
   }

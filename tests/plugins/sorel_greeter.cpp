@@ -3,8 +3,7 @@
 #include <iostream>
 #include <vector>
 
-#include "debug/sorel/resources.h"
-#include "debug/sorel/simulation.h"
+#include "debug/sorel/instantiation.h"
 
 namespace {
 
@@ -24,30 +23,39 @@ struct Program {
   int64_t (*send)(void* context, const uint64_t* message);
 } program;
 
+const std::vector<ResourceInfo> parameters{
+    {.name = "greeting", .type = "string", .parameterInfo = ParameterInfo{.defaultString = "Hi"}},
+    {.name = "times", .bitWidth = 8, .parameterInfo = ParameterInfo{{1}, "", {0}, {3}}}};
+
+SorelValue instantiate(const ObjectReader& args) {
+  std::vector<InstantiationParameterValue> values;
+  args.getOptional("paramValues", values);
+  InstantiationResult result;
+  InstantiationContext context(result, parameters, values, args.get<std::string>("instName"));
+  const uint64_t times = context.get("times").toU64();
+  if (times == 0) context.warning("warning_silent", "It will say nothing", "times");
+  for (uint64_t i = 0; result.success && i < times; ++i)
+    std::cout << context.get("greeting").toString() << " from " << context.name() << std::endl;
+  return result;
+}
+
 SorelValue answer(const Message& request) {
   if (request.method == "instance_checkFunctionSupport") return true;
-  if (request.method == "plugin_getInstantiationParameterInfo") {
-    return std::vector<ResourceInfo>{
-        {.name = "greeting", .type = "string", .parameterInfo = ParameterInfo{.defaultString = "Hi"}},
-        {.name = "times", .bitWidth = 8, .parameterInfo = ParameterInfo{{1}, "", {0}, {3}}}};
-  }
-  std::string name;
-  std::vector<InstantiationParameterValue> values;
-  request.args().getOptional("instName", name);
-  request.args().getOptional("paramValues", values);
-  const uint64_t times = SorelU64JsonReader(values.at(1).value.words()).readU64Array().at(0);
-  for (uint64_t i = 0; i < times; ++i)
-    std::cout << values.at(0).value.toString() << " from " << name << std::endl;
-  SorelValueMap result;
-  result["success"] = times > 0;
-  result["errors"] = std::vector<SorelValueMap>();
-  return result;
+  if (request.method == "plugin_getInstantiationParameterInfo") return parameters;
+  if (request.method == "plugin_instantiate") return instantiate(request.args());
+  fail(E_function_not_supported_by_instance, "instance does not support this function");
 }
 
 int64_t receive(uint64_t, const uint64_t* words) {
   const Message message(WordSpan(words, words[0] & 0xFFFFFFFFFFFF));
   if (message.kind != MessageKind::Request) return 0;
-  return program.send(program.context, makeResponse(message.requestId, answer(message)).data());
+  Words response;
+  try {
+    response = makeResponse(message.requestId, answer(message));
+  } catch (const SorelErrorException& error) {  // whoever asks gets an answer
+    response = makeErrorResponse(message.requestId, error.getCode(), error.getMessage());
+  }
+  return program.send(program.context, response.data());
 }
 
 }  // namespace

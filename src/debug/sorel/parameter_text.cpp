@@ -4,6 +4,7 @@
 #include <bit>
 #include <cctype>
 #include <charconv>
+#include <cstdlib>
 
 #include "framework/text.h"
 
@@ -83,13 +84,34 @@ std::optional<SorelValue> parameterValueFromText(std::string_view text, const Re
   }
   if (parameter.isString()) return SorelValue(text);
   if (parameter.type == "numericFp") {
-    double number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    const std::string copy(text);
+    char* end = nullptr;
+    const double number = std::strtod(copy.c_str(), &end);
+    if (end != copy.c_str() + copy.size()) return std::nullopt;
     return SorelValue(Words{std::bit_cast<uint64_t>(number)});
   }
   const auto words = parseWideInteger(text, parameter.type != "numericSigned");
   return words ? std::optional(SorelValue(*words)) : std::nullopt;
+}
+
+std::string defaultTextOf(const ResourceInfo& parameter) {
+  const ParameterInfo info = parameter.parameterInfo.value_or(ParameterInfo{});
+  if (parameter.isString()) return info.defaultString;
+  Words words = info.defaultData;
+  words.resize(std::max<size_t>(1, parameter.wordCount()));
+  for (const EnumElementInfo& element : parameter.enums)
+    if (parameterValueFromText(element.symbol, parameter) == SorelValue(words)) return element.symbol;
+  if (parameter.type == "numericFp") {
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), std::bit_cast<double>(words[0])).ptr};
+  }
+  if (words.size() == 1)
+    return parameter.type == "numericSigned" ? std::to_string(static_cast<int64_t>(words[0]))
+                                             : std::to_string(words[0]);
+  std::string text = "0x";
+  for (size_t i = words.size(); i-- > 0;)
+    text += kt::formatText("%016llx", static_cast<unsigned long long>(words[i]));
+  return text;
 }
 
 }  // namespace sorel

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "debug/sorel/resources.h"
@@ -15,5 +16,8 @@ std::optional<Words> parseWideInteger(std::string_view text, bool unsignedOnly);
 
 /// What a text means for the parameter: the value of that symbol, the text itself, or the words of a number.
 std::optional<SorelValue> parameterValueFromText(std::string_view text, const ResourceInfo& parameter);
+
+/// The text that stands for the parameter's default.
+std::string defaultTextOf(const ResourceInfo& parameter);
 
 }  // namespace sorel

@@ -29,6 +29,8 @@ TEST(ParameterText, IsReadAsTheParameterWantsIt) {
       {"numericSigned", "-18446744073709551616", Words{0, all}},
       {"numericSigned", "-0", Words{0}},
       {"numericFp", "1.5", Words{0x3FF8000000000000}},
+      {"numericFp", " +1.5", Words{0x3FF8000000000000}},
+      {"numericFp", "0x1p3", Words{0x4020000000000000}},
       {"numericFp", "1.5x", {}},
       {"string", "42", "42"},
       {"string", "off", Words{all}},
@@ -39,6 +41,19 @@ TEST(ParameterText, IsReadAsTheParameterWantsIt) {
     ResourceInfo parameter{.type = type, .enums = enums};
     EXPECT_EQ(parameterValueFromText(text, parameter), value) << type << " " << text;
   }
+}
+
+TEST(ParameterText, ShowsDefaults) {
+  const std::vector<EnumElementInfo> enums{{1u, "one", ""}};
+  const std::pair<ResourceInfo, const char*> cases[] = {
+      {{.bitWidth = 64, .parameterInfo = ParameterInfo{{7}}}, "7"},
+      {{.bitWidth = 8, .enums = enums, .parameterInfo = ParameterInfo{{1}}}, "one"},
+      {{.bitWidth = 64, .type = "numericSigned", .parameterInfo = ParameterInfo{{kNone}}}, "-1"},
+      {{.bitWidth = 64, .type = "numericFp", .parameterInfo = ParameterInfo{{0x3FF8000000000000}}}, "1.5"},
+      {{.bitWidth = 65, .parameterInfo = ParameterInfo{{2, 1}}}, "0x00000000000000010000000000000002"},
+      {{.type = "string", .parameterInfo = ParameterInfo{{}, "a text"}}, "a text"},
+  };
+  for (const auto& [parameter, text] : cases) EXPECT_EQ(defaultTextOf(parameter), text);
 }
 
 }  // namespace

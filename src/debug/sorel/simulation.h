@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "debug/sorel/events.h"
+#include "debug/sorel/instantiation.h"
 #include "debug/sorel/resources.h"
 
 namespace sorel {
@@ -37,16 +38,6 @@ class SorelInstanceSimulationTime final : public SorelAddOn {
 
  private:
   EventSource& event_;
-};
-
-struct InstantiationParameterValue {
-  std::string name;
-  SorelValue value;
-
-  static auto fields() {
-    using R = InstantiationParameterValue;
-    return std::tuple{required("name", &R::name), required("value", &R::value)};
-  }
 };
 
 /// Starts, resets and ends the simulation, and tells its phases. Its owner does the work; each function
