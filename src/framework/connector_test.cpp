@@ -133,7 +133,7 @@ TEST(Component, MessagesGoUpAndWaitUntilInit) {
   engine.connectTo(board.control());
   EXPECT_EQ(heard, "");
   engine.init();
-  EXPECT_EQ(heard, "3 bytes lost0");
+  EXPECT_EQ(heard, "uart: 3 bytes lost0");
 
   testing::internal::CaptureStdout();
   Component alone("alone");
