@@ -1,9 +1,14 @@
 // The whole board without its processor: a test masters the processor's buses and watches its lines.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <random>
 #include <set>
 
 #include "bus/masters/transaction_generator.h"
+#include "components/view/interface.h"
 #include "framework/text.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
@@ -339,6 +344,54 @@ TEST_F(BoardTest, AResetSilencesEveryInterrupt) {
   EXPECT_EQ(active, std::set<std::string>());
   simulation.scheduler.advanceSeconds(1e-3);
   EXPECT_EQ(active, std::set<std::string>());
+}
+
+TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
+  const auto registers = [this] {
+    std::map<std::string, uint64_t> values;
+    kt::KUMOMap views;
+    platform->populateKUMOMap(views, "");
+    for (const auto& [path, interface] : views) {
+      auto* view = dynamic_cast<eslapi::KUMO*>(interface);
+      if (!view || path.starts_with("top.cpu0")) continue;
+      std::vector<eslapi::KUMORegDesc_t> descriptions(128);
+      uint32_t count = 0, read = 0;
+      view->KUMORegGetMap(0, 0, descriptions.size(), &count, descriptions.data());
+      for (uint32_t i = 0; i < count; ++i) {
+        eslapi::KUMORegValue_t value{.regNumber = descriptions[i].regNumber};
+        view->KUMORegRead(1, &value, &read, false);
+        std::memcpy(&values[path + "." + std::string(descriptions[i].name)], value.bytes.data(), 8);
+      }
+    }
+    return values;
+  };
+  platform->reset(0);
+  const auto fresh = registers();
+  EXPECT_GT(fresh.size(), 500u);
+
+  constexpr uint32_t devices[] = {0x50100000, 0x50101000, 0x50110000, 0x50111000, 0x50200000, 0x50201000,
+                                  0x50206000, 0x50207000, 0x50300000, 0x50302000, 0x50080000, 0x50083000,
+                                  0x50084000, 0x58000000, 0x58001000, 0x58003000, 0x58008000, 0x58009000,
+                                  0x58021000, 0x58022000, 0x58023000, 0x58027000, 0x5802E000, 0x5802F000,
+                                  0x48040000, 0x48041000, 0x58040000, 0x58041000, 0x58100000};
+  Master main(*this, "zep_kalu2_board.tqbus");
+  std::mt19937 random(1);
+  testing::internal::CaptureStdout();  // the devices complain
+  for (int i = 0; i < 20000; ++i) {
+    const uint32_t address = devices[random() % std::size(devices)] + random() % 96 * 4;
+    main.generator->write32(address, random() % 2 ? random() : random() % 256);
+    if (random() % 16 == 0) simulation.scheduler.advance(random() % 10'000'000);
+  }
+  testing::internal::GetCapturedStdout();
+  platform->reset(0);
+  std::vector<std::string> remembered;
+  for (const auto& [name, value] : registers()) {
+    const std::string_view keptOnPurpose[] = {".INT_STAT", ".CNTSCR", "talax_sysctrl.RESET"};
+    if (value != fresh.at(name) &&
+        std::ranges::none_of(keptOnPurpose, [&name = name](auto end) { return name.ends_with(end); }))
+      remembered.push_back(name);
+  }
+  EXPECT_EQ(remembered, std::vector<std::string>());
 }
 
 struct WindowTest : TestDisplay, BoardTest {
