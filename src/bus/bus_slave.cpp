@@ -3,6 +3,7 @@
 #include <bit>
 #include <utility>
 
+#include "bus/device_call.h"
 #include "bus/far_atomic.h"
 #include "bus/serve_bus.h"
 #include "bus/storage_alignment.h"
@@ -110,27 +111,8 @@ Tx_Result BusSlave::callDevice(uint64_t address, DataTransferRecord& record) {
   if (record.beatSize() > maxAccessWidth_ && record.beatResults) {
     return callDeviceInNarrowBeats<Access>(address, record);
   }
-  auto call = [&](Transaction<Access> beat) {
-    if constexpr (Access::isRead) {
-      return record.attributes->isDebug() ? device_.debugRead(beat) : device_.read(beat);
-    } else {
-      return record.attributes->isDebug() ? device_.debugWrite(beat) : device_.write(beat);
-    }
-  };
-  if (record.beats == 0) return call({address, &record});
   const uint32_t resets = resets_;
-  uint8_t* const data = record.data;
-  Tx_Result result = Tx_Result::OK;
-  for (record.beatsDone = 0; record.beatsDone < record.beats; ++record.beatsDone) {
-    const uint64_t done = uint64_t{record.beatsDone} * record.beatSize();
-    record.data = data + done;
-    const Tx_Result beat = call({address + done, &record});
-    if (beat != Tx_Result::OK) result = beat;
-    if (record.beatsDone == record.beats) break;  // the device has served all beats at once
-    if (record.beatResults) record.beatResults[record.beatsDone] = static_cast<uint8_t>(beat);
-  }
-  record.data = data;
-  if (result != Tx_Result::OK) record.refuseDirectAccess();
+  const Tx_Result result = callForEachBeat<Access>(device_, address, record);
   return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
 }
 

@@ -1,29 +1,13 @@
 // What a memory page does with accesses that few masters make: cache maintenance, atomic operations and
 // questions for host memory; and with every access where a slave tracks what was written or takes its time.
-#include <algorithm>
+#include <array>
 
+#include "bus/access_kind.h"
 #include "bus/bus_slave.h"
 #include "bus/far_atomic.h"
 #include "bus/pieces.h"
 
 namespace tq {
-
-namespace {
-
-/// The kind by which slaves decide whether they serve an access: its operation, as far as others that share
-/// the memory can notice it.
-uint32_t accessKind(Operation operation, const TransactionAttributes& attributes) {
-  static constexpr uint8_t kinds[2][24] = {
-      {0, 0, 0, 0, 0, 0, 6, 7, 8, 21, 21, 11, 11, 11, 11, 11, 11, 21, 18, 19, 20, 21, 22, 23},
-      {1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23}};
-  const bool isShared = attributes.shareability() == 1 || attributes.shareability() == 2;
-  return kinds[isShared][std::min(static_cast<uint32_t>(operation), 23u)];
-}
-
-/// Cache maintenance and barriers: only the device behind the slave knows what they mean.
-constexpr uint32_t kForTheDevice = 0x1A07C0;
-
-}  // namespace
 
 template <class Access>
 Tx_Result MemoryPage::accessSpecially(uint64_t address, DataTransferRecord& record) {
@@ -66,7 +50,7 @@ Tx_Result MemoryPage::accessSpecially(uint64_t address, DataTransferRecord& reco
 template <class Access>
 Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, DataTransferRecord& record) {
   const slave_config_t& config = slave_.config_;
-  if (record.extras && kForTheDevice >> static_cast<uint32_t>(record.extras->operation) & 1) {
+  if (record.extras && isForTheDevice(record.extras->operation)) {
     return accessDevice<Access>(address, record);
   }
   if (record.extras && record.extras->asksForHostMemory) {

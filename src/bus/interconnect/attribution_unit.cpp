@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bus/bus_slave.h"
+#include "bus/interconnect/bus_bridge.h"
 
 namespace tq {
 
@@ -15,7 +15,13 @@ const kt::ComponentType& IDAU::type() {
         .parameters =
             {{"NUM_IDAU_REGION", &IDAU::NUM_IDAU_REGION, 0, {0, kRegions}, "Number of IDAU regions"}},
         .ports = {kt::ownPort<Bus>("tqbus_s"), {"invalidate_region", &IDAU::invalidate_region}},
-        .children = {{"bus_bridge", BusSlave::type()}},
+        .children = {{"bus_bridge",
+                      TQBusBridge::type(),
+                      {{"min-range-to-cache", kPageSize},
+                       {"dmi-cache-name", ""},
+                       {"dmi-container-type", ""},
+                       {"counters-file-name", ""},
+                       {"dump-dmi-file-name", ""}}}},
         .wires = {{"tqbus_s", "bus_bridge.tqbus_s"}, {"bus_bridge.device", &IDAU::device_}},
         .make = kt::make<IDAU>};
     for (uint32_t i = 0; i < kRegions; ++i) {
@@ -65,12 +71,17 @@ AttributedRegion IDAU::lookUp(uint64_t address) const {
   return gap;
 }
 
+/// The whole access at once, which may go on in the description of the next region.
 Tx_Result IDAU::read(const ReadTransaction& transaction) {
-  const AttributedRegion region = lookUp(transaction.address & ~uint64_t{31});
-  uint8_t lanes[sizeof region + 16] = {};  // what lies behind the description reads as zero
-  std::memcpy(lanes, &region, sizeof region);
-  std::memcpy(transaction.record->data, lanes + transaction.address % sizeof region, transaction.size());
-  return Tx_Result::OK;
+  DataTransferRecord& record = *transaction.record;
+  for (uint64_t done = 0; done < record.bytes();) {
+    const uint64_t address = transaction.address + done, offset = address % sizeof(AttributedRegion);
+    const AttributedRegion region = lookUp(address - offset);
+    const uint64_t length = std::min(sizeof region - offset, record.bytes() - done);
+    std::memcpy(record.data + done, reinterpret_cast<const uint8_t*>(&region) + offset, length);
+    done += length;
+  }
+  return record.finish(Tx_Result::OK);
 }
 
 Tx_Result IDAU::write(const WriteTransaction& transaction) {

@@ -71,6 +71,10 @@ void KUMOBase::declareLater(std::function<void()> declare) {
   isComplete_ = false;
 }
 
+void KUMOBase::describeGroup(const std::string& name, const std::string& description) {
+  declared().registers.describeGroup(name, description);
+}
+
 bool KUMOBase::AddRegister(RegisterInfo info, DebugAccess access) {
   const std::string name = info.name;
   const uint32_t parent = info.fieldOf;

@@ -47,6 +47,8 @@ class KUMOBase : public eslapi::KUMO {
 
   /// False, with a message, for a field of a register that doesn't exist.
   bool AddRegister(RegisterInfo info, DebugAccess access = {});
+  /// What debuggers read of a group of registers, in place of its name.
+  void describeGroup(const std::string& name, const std::string& description);
   /// The new space's id.
   uint32_t AddMemorySpace(DebugMemorySpace space);
   void AddParameter(DebugParameter parameter);

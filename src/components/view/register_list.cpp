@@ -51,12 +51,17 @@ bool RegisterList::add(RegisterInfo info, DebugAccess access) {
     auto group = groupsByName_.find(name);
     if (group == groupsByName_.end()) {
       group = groupsByName_.emplace(name, groups_.size()).first;
-      groups_.push_back({std::string(name), info.inPseudoGroup, {}});
+      groups_.push_back({std::string(name), std::string(name), info.inPseudoGroup, {}});
     }
     groups_[group->second].members.push_back(number);
   }
   registers_.push_back({std::move(info), std::move(access), {}, {}});
   return true;
+}
+
+void RegisterList::describeGroup(const std::string& name, const std::string& description) {
+  const auto group = groupsByName_.find(name);
+  if (group != groupsByName_.end()) groups_[group->second].description = description;
 }
 
 uint32_t RegisterList::find(uint32_t id) const {
@@ -88,7 +93,7 @@ KUMOReturn_t RegisterList::getGroups(uint32_t start, uint32_t desired, uint32_t*
                                      KUMORegGroup_t* out) const {
   return copyPage(groups_.size(), start, desired, actual, out, [&](size_t i, KUMORegGroup_t& record) {
     const Group& group = groups_[i];
-    record = {uint32_t(i), group.name, uint32_t(group.members.size()), group.name, group.isPseudo};
+    record = {uint32_t(i), group.description, uint32_t(group.members.size()), group.name, group.isPseudo};
   });
 }
 

@@ -39,6 +39,7 @@ class RegisterList {
 
   /// False for a field of a register that doesn't exist. A field without an access uses its register's.
   bool add(RegisterInfo info, DebugAccess access);
+  void describeGroup(const std::string& name, const std::string& description);
 
   size_t size() const { return registers_.size(); }
   const RegisterInfo& operator[](uint32_t number) const { return registers_[number].info; }
@@ -66,6 +67,7 @@ class RegisterList {
   };
   struct Group {
     std::string name;
+    std::string description;
     bool isPseudo;
     std::vector<uint32_t> members;  // register numbers
   };

@@ -1,0 +1,24 @@
+// What kind of access an operation is, by which slaves and bridges decide whether they serve it.
+#pragma once
+
+#include <algorithm>
+
+#include "bus/transaction.h"
+
+namespace tq {
+
+/// The operation, as far as others that share the memory can notice it.
+inline uint32_t accessKind(Operation operation, const TransactionAttributes& attributes) {
+  static constexpr uint8_t kinds[2][24] = {
+      {0, 0, 0, 0, 0, 0, 6, 7, 8, 21, 21, 11, 11, 11, 11, 11, 11, 21, 18, 19, 20, 21, 22, 23},
+      {1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23}};
+  const bool isShared = attributes.shareability() == 1 || attributes.shareability() == 2;
+  return kinds[isShared][std::min(static_cast<uint32_t>(operation), 23u)];
+}
+
+/// Cache maintenance and barriers: only the device behind a slave knows what they mean.
+constexpr bool isForTheDevice(Operation operation) {
+  return 0x1A07C0 >> static_cast<uint32_t>(operation) & 1;
+}
+
+}  // namespace tq

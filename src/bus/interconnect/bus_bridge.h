@@ -1,0 +1,89 @@
+// Leads bus traffic to a device, and remembers the host memory that the device hands out: later accesses to
+// it don't reach the device.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "bus/channel.h"
+#include "bus/interconnect/bridge_statistics.h"
+#include "bus/interconnect/direct_access_cache.h"
+#include "bus/map_changes.h"
+#include "bus/ports.h"
+#include "components/component_type.h"
+#include "trace/event_source.h"
+
+namespace tq {
+
+/// For whoever decides about a bridge.
+struct BusBridgeControl : kt::Port {
+  /// Takes back host memory. Both ends are included.
+  kt::SlaveConnector<void(uint64_t base, uint64_t end)> revokePrefetch{this, "revokePrefetch"};
+  kt::SlaveConnector<void(slave_config_t*)> configure{this, "configure"};
+};
+
+class TQBusBridge final : public kt::WroughtComponent {
+ public:
+  static const kt::ComponentType& type();
+  explicit TQBusBridge(const kt::Creation& creation);
+  ~TQBusBridge() override;
+
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request);
+
+ private:
+  /// The end of the ways to the bridge.
+  template <class Access>
+  struct EndPoint final : Channel<Access>::Handler {
+    explicit EndPoint(TQBusBridge& bridge) : bridge(bridge) {}
+    Tx_Result handle(DownstreamRequest<Access>& request) override;
+    void channelRevoked() override { --bridge.channels_[Access::isRead]; }
+    TQBusBridge& bridge;
+  };
+  void onBuilt() override;
+  void showStatistics();
+  template <class Access>
+  Tx_Result serve(uint64_t address, DataTransferRecord& record);
+  template <class Access>
+  bool serveFromCache(uint64_t address, DataTransferRecord& record);
+  template <class Access>
+  Tx_Result callDevice(uint64_t address, DataTransferRecord& record);
+  /// Host memory that the device has offered for one kind of access.
+  template <class Access>
+  bool remember(uint64_t address, const DataTransferRecord& record);
+  void revoke(Range range);
+  void dumpCache();
+  uint64_t* timed(uint64_t& total) { return *report_ ? &total : nullptr; }
+
+  Bus tqbus_s_;
+  Device device_;
+  BusBridgeControl control_;
+  kt::Signal reset_;
+  kt::Signal dump_dmi_;
+
+  uint64_t minRangeToCache_;
+  std::string dmiCacheName_, dmiContainerType_, countersFileName_, dumpFileName_;
+
+  MapChanges changes_{tqbus_s_};
+  slave_config_t config_;
+  std::unique_ptr<DirectAccessCache> cache_;
+  EndPoint<AccessRead> reader_{*this};
+  EndPoint<AccessWrite> writer_{*this};
+  uint64_t channels_[2] = {0, 0};  // for writes and for reads
+  uint32_t resets_ = 0;
+  BridgeStatistics statistics_;
+  std::unique_ptr<ReportTarget> report_;  // times are taken when there is one
+
+  kt::EventSource<char, char, uint64_t, uint64_t, uint64_t, uint64_t> trace_{
+      "BRIDGE_DMI",
+      "DMI information from TQBus to TOVU-TQ bridge",
+      {{"Op",
+        "D = Downstream call, N = New range received, I = Invalidate from downstream, M = invalidate from upstream monitor"},
+       {"Access", "R = Read, W = Write, r = Prefetch only read, w = Prefetch only write, I = Invalidate"},
+       {"ADDR", "Address of the operation"},
+       {"R_START", "Range start"},
+       {"R_END", "Range end"},
+       {"R_PTR", "Range pointer"}}};
+};
+
+}  // namespace tq
