@@ -20,7 +20,7 @@ class TraceEventSource final : public EventSource {
   }
 
   int32_t prepare(EventStream& stream) override {
-    for (const std::string& field : stream.fields) {
+    for (const std::string& field : stream.fields()) {
       if (!source_.fieldByName(field)) return E_unknown_event_field;
     }
     return E_ok;
@@ -49,7 +49,7 @@ class TraceEventSource final : public EventSource {
 
   kt::KTEventClass& classFor(const EventStream& stream) const {
     uint32_t mask = 0;
-    for (const std::string& field : stream.fields) mask |= 1u << source_.fieldByName(field)->fieldIndex();
+    for (const std::string& field : stream.fields()) mask |= 1u << source_.fieldByName(field)->fieldIndex();
     return source_.eventClassFor(mask);
   }
 

@@ -8,6 +8,25 @@ namespace sorel {
 
 // --- One subscription ---
 
+namespace {
+EventStreamSettings complete(EventStreamSettings settings, const EventSourceInfo& source) {
+  if (!settings.wantedFields) {
+    auto& names = settings.wantedFields.emplace();
+    for (const EventSourceFieldInfo& field : source.fieldInfos) names.push_back(field.name);
+  }
+  if (settings.ecFunc.empty()) settings.ecFunc = "ec_" + source.name;
+  if (!settings.ecFunc.starts_with("ec_"))
+    fail(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
+  return settings;
+}
+}  // namespace
+
+EventStream::EventStream(SorelInstance& instance, EventSource& source, EventStreamSettings wanted)
+    : source(source),
+      settings(complete(std::move(wanted), source.info)),
+      counterValue(settings.startVal),
+      instance_(instance) {}
+
 int32_t EventStream::enable() {
   if (enabled_) return E_ok;
   const int32_t code = source.join(*this);
@@ -54,11 +73,11 @@ bool EventStream::isInRange(uint64_t pc, const Members& fields) const {
 
 /// Counts one event and tells whether it is to be reported.
 bool EventStream::count() {
-  if (++counterValue != 0) return counterMode.nonOverflowTrace;
-  if (counterMode.overflowDisableTrace) disable();
-  if (counterMode.overflowReload) counterValue = startVal;
-  if (counterMode.overflowStopSim) instance_.call(kEngineId, "simulationTime_stop");
-  return counterMode.overflowTrace;
+  if (++counterValue != 0) return settings.counterMode.nonOverflowTrace;
+  if (settings.counterMode.overflowDisableTrace) disable();
+  if (settings.counterMode.overflowReload) counterValue = settings.startVal;
+  if (settings.counterMode.overflowStopSim) instance_.call(kEngineId, "simulationTime_stop");
+  return settings.counterMode.overflowTrace;
 }
 
 bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
@@ -66,21 +85,22 @@ bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   try {
     return tell(time, pc, fields);
   } catch (const std::exception& error) {  // whoever fired the event can't help it
-    sorelLogWarning(instance_.info().instName, ecFunc + " failed: " + error.what() + "\n");
+    sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
     return false;
   }
 }
 
 bool EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
   if (!ranges_.empty() && !isInRange(pc, fields)) return false;
-  if (isCounter && !count()) return false;
+  if (settings.isCounter && !count()) return false;
   Members args;
-  if (syncEc) args.emplace_back("syncEc", true);
+  if (settings.syncEc) args.emplace_back("syncEc", true);
   args.emplace_back("time", time);
   args.emplace_back("fields", fields);
   args.emplace_back("esId", esId);
   args.emplace_back("sInstId", instance_.info().instId);
-  syncEc ? void(instance_.call(ecInstId, ecFunc, args)) : instance_.notify(ecInstId, ecFunc, args);
+  settings.syncEc ? void(instance_.call(settings.ecInstId, settings.ecFunc, args))
+                  : instance_.notify(settings.ecInstId, settings.ecFunc, args);
   return true;
 }
 
@@ -143,7 +163,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
     return SorelValue();
   });
   registerStreamFunction("eventStream_getCounter", [](EventStream& stream, auto&) {
-    if (!stream.isCounter) fail(E_not_a_counter, "Not a counter");
+    if (!stream.settings.isCounter) fail(E_not_a_counter, "Not a counter");
     return SorelValue(stream.counterValue);
   });
   registerStreamFunction("eventStream_setTraceRanges", [](EventStream& stream, auto& request) {
@@ -208,30 +228,12 @@ void SorelInstanceEvent::notifyStateChanged() {
 }
 
 SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
-  const auto evSrcId = request.getArg<uint64_t>("evSrcId");
-  const auto ecInstId = request.getArg<uint64_t>("ecInstId");
-  if (evSrcId >= sources_.size()) fail(E_unknown_event_source_id, "Unknown event source id");
-  EventSource& source = *sources_[evSrcId];
-
-  const auto stream = std::make_shared<EventStream>(instance_, source);
-  stream->ecInstId = ecInstId;
-  if (!request.getOptionalArg("fields", stream->fields)) {
-    for (const EventSourceFieldInfo& field : source.info.fieldInfos) stream->fields.push_back(field.name);
-  }
-  request.getOptionalArg("ecFunc", stream->ecFunc);
-  if (stream->ecFunc.empty()) stream->ecFunc = "ec_" + source.info.name;
-  if (!stream->ecFunc.starts_with("ec_")) {
-    fail(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
-  }
-  request.getOptionalArg("syncEc", stream->syncEc);
-  request.getOptionalArg("counter", stream->isCounter);
-  request.getOptionalArg("startVal", stream->startVal);
-  request.getOptionalArg("counterMode", stream->counterMode);
-  stream->counterValue = stream->startVal;
+  const auto settings = request.getArgs<EventStreamSettings>();
+  if (settings.evSrcId >= sources_.size()) fail(E_unknown_event_source_id, "Unknown event source id");
+  EventSource& source = *sources_[settings.evSrcId];
+  const auto stream = std::make_shared<EventStream>(instance_, source, settings);
   require(source.prepare(*stream), "Failed to create the event stream");
-  if (!request.getArg("options", SorelValueMap()).empty()) {
-    fail(E_not_supported_for_event_source, "Error setting options.");
-  }
+  if (!settings.options.empty()) fail(E_not_supported_for_event_source, "Error setting options.");
 
   if (freeIds_.empty()) {
     freeIds_.push_back(streams_.size());
@@ -241,7 +243,7 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   freeIds_.pop_back();
   streams_[stream->esId] = stream;
   const std::weak_ptr<EventStream> weak = stream;
-  const bool hasReceiver = instance_.connection()->whenRemoved(ecInstId, [this, weak] {
+  const bool hasReceiver = instance_.connection()->whenRemoved(settings.ecInstId, [this, weak] {
     const auto stream = weak.lock();
     if (!stream || streams_[stream->esId] != stream) return;
     stream->disable();
@@ -251,7 +253,7 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
     destroy(stream->esId);
     fail(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
   }
-  if (!request.getArg("disable", false)) {
+  if (!settings.isDisabled) {
     if (const int32_t code = stream->enable(); code != E_ok) {
       destroy(stream->esId);
       fail(code, "Failed to enable event stream");

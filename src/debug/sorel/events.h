@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -67,21 +68,41 @@ struct EventCounterMode {
 
 class EventSource;
 
+/// What a client asks for when it subscribes.
+struct EventStreamSettings {
+  uint64_t evSrcId = 0;
+  uint64_t ecInstId = 0;                                 // the instance that is told
+  std::optional<std::vector<std::string>> wantedFields;  // all if it is missing
+  std::string ecFunc;                                    // the function that is called there
+  bool syncEc = false;     // the simulation waits for the client's answer to each event
+  bool isCounter = false;  // events are counted instead of told
+  uint64_t startVal = 0;
+  EventCounterMode counterMode;
+  bool isDisabled = false;  // at first
+  SorelValueMap options;
+
+  static auto fields() {
+    using R = EventStreamSettings;
+    return std::tuple{required("evSrcId", &R::evSrcId),     required("ecInstId", &R::ecInstId),
+                      optional("fields", &R::wantedFields), optional("ecFunc", &R::ecFunc),
+                      optional("syncEc", &R::syncEc),       optional("counter", &R::isCounter),
+                      optional("startVal", &R::startVal),   optional("counterMode", &R::counterMode),
+                      optional("disable", &R::isDisabled),  optional("options", &R::options)};
+  }
+};
+
 /// One client's subscription to one source.
 class EventStream : public std::enable_shared_from_this<EventStream> {
  public:
-  EventStream(SorelInstance& instance, EventSource& source) : source(source), instance_(instance) {}
+  EventStream(SorelInstance& instance, EventSource& source, EventStreamSettings settings);
 
   EventSource& source;
+  const EventStreamSettings settings;
   uint64_t esId = 0;
-  uint64_t ecInstId = 0;
-  std::string ecFunc;
-  std::vector<std::string> fields;  // the names that the client asked for
-  bool syncEc = false;              // the simulation waits for the client's answer to each event
-  bool isCounter = false;           // events are counted instead of told
-  EventCounterMode counterMode;
-  uint64_t startVal = 0;
-  uint64_t counterValue = 0;
+  uint64_t counterValue;
+
+  /// The names of the fields that the client wants.
+  const std::vector<std::string>& fields() const { return *settings.wantedFields; }
 
   bool isEnabled() const { return enabled_; }
   int32_t enable();

@@ -124,6 +124,19 @@ class SorelIncomingRequest {
     getOptionalArg(name, otherwise);
     return otherwise;
   }
+  /// All arguments at once, as the fields of a record.
+  template <Record R>
+  R getArgs() const {
+    R record;
+    const auto take = [&]<class M>(const Field<R, M>& field) {
+      if (field.required)
+        record.*field.member = getArg<M>(field.name);
+      else
+        getOptionalArg(field.name, record.*field.member);
+    };
+    std::apply([&](const auto&... field) { (take(field), ...); }, R::fields());
+    return record;
+  }
   const ObjectReader& args() const { return args_; }
 
  private:

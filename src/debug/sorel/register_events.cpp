@@ -72,7 +72,7 @@ RegisterEvent::RegisterEvent(SorelInstance& instance, Kind kind, std::string nam
 
 int32_t RegisterEvent::join(EventStream& stream) {
   std::vector<size_t> wanted;
-  for (const std::string& name : stream.fields) {
+  for (const std::string& name : stream.fields()) {
     const EventSourceFieldInfo* field = findField(name);
     if (!field) return E_error_enabling_event_stream;
     wanted.push_back(field - info.fieldInfos.data());
@@ -84,7 +84,7 @@ int32_t RegisterEvent::join(EventStream& stream) {
 }
 
 int32_t RegisterEvent::leave(EventStream& stream) {
-  for (const std::string& name : stream.fields) --uses_[findField(name) - info.fieldInfos.data()];
+  for (const std::string& name : stream.fields()) --uses_[findField(name) - info.fieldInfos.data()];
   const int32_t code = EventSource::leave(stream);
   if (onWatched) onWatched();
   return code;

@@ -155,13 +155,13 @@ void SorelInstanceSemihosting::Extensions::answer(State state, const char* compl
 }
 
 int32_t SorelInstanceSemihosting::Extensions::join(EventStream& stream) {
-  if (!stream.syncEc || state_ != State::Idle) return E_error_enabling_event_stream;
+  if (!stream.settings.syncEc || state_ != State::Idle) return E_error_enabling_event_stream;
   return EventSource::join(stream);
 }
 
 /// Clients can't end a subscription in the middle of a call, except by leaving.
 int32_t SorelInstanceSemihosting::Extensions::leave(EventStream& stream) {
-  if (state_ != State::Idle && instance_.connection()->channelOf(stream.ecInstId) != kNone)
+  if (state_ != State::Idle && instance_.connection()->channelOf(stream.settings.ecInstId) != kNone)
     return E_error_disabling_event_stream;
   return EventSource::leave(stream);
 }
