@@ -274,8 +274,8 @@ void Processor::sleep() {
 }
 
 void Processor::runQuantum() {
-  const uint64_t budget =
-      std::max<uint64_t>(1, kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_));
+  // A cycle beyond the next event: one short of it would leave the event behind until the next quantum ends.
+  const uint64_t budget = kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_) + 1;
   const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd.instruction != kNever);
   std::vector<kt::CoreRegisterAccess> registers;

@@ -308,7 +308,8 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
     sc_core::sc_time next;
     const bool isDue = sc_core::sc_get_curr_simcontext()->next_time(next);
     const uint64_t event = isDue ? next.value() - getCurrentTime() : 0;
-    if (event > 0 && event >= minSyncLatency_ && event <= sync - minSyncLatency_) sync = event;
+    // What is due sooner than the shortest quantum mustn't wait for the end of a whole one.
+    if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
   }
   trace(traces_, Traces::Quantum, kTitle, "getNextSyncPoint(): %lu", sync);
   return sync;

@@ -85,7 +85,7 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
     uint64_t quantum = 0;
     for (const Case& c :
          {Case{2500, 0, 1000, 1000}, Case{2500, 0, 0, 7500}, Case{2500, 1000, 7000, 7500},
-          Case{2500, 1000, 500, 7500}, Case{2500, 1000, 2000, 2000}, Case{8500, 1000, 1200, 1500}}) {
+          Case{2500, 1000, 500, 1000}, Case{2500, 1000, 2000, 2000}, Case{8500, 1000, 1200, 1500}}) {
       scheduler->wait((quantum += 10'000) + c.start - now());
       scheduler->setMinSyncLatency(c.minSyncLatency);
       if (c.event) timer->set(c.event);
