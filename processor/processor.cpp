@@ -276,6 +276,8 @@ void Processor::sleep() {
 void Processor::runQuantum() {
   // A cycle beyond the next event: one short of it would leave the event behind until the next quantum ends.
   const uint64_t budget = kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_) + 1;
+  followedCycle_ = core.cycles();
+  mayLead_ = kt::ticksToCycles(scheduler_.getMinSyncLatency(), frequency_, scheduler_);
   const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd.instruction != kNever);
   std::vector<kt::CoreRegisterAccess> registers;
@@ -413,6 +415,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   core.reset(vector_);
+  ++resets_;
   ended_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
   if (patience_) patience_->cancel();
@@ -454,7 +457,20 @@ void Processor::invalidateRange(tq::Range addresses) {
   core.invalidate(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
 }
 
+/// What software starts in a device counts from simulated time, which the core has left behind. False when
+/// the core was reset on the way.
+bool Processor::letTimeFollow() {
+  if (core.cycles() - followedCycle_ <= mayLead_ || scheduler_.getCurrentThread() != thread_.get())
+    return true;
+  const uint32_t resets = resets_;
+  followedCycle_ = core.cycles();
+  const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(followedCycle_);
+  if (reached > now) scheduler_.wait(reached - now);
+  return resets == resets_;
+}
+
 Outcome Processor::transfer(Access& access) {
+  if (access.kind == Access::Kind::Write && !letTimeFollow()) return Outcome::Abandoned;
   const Outcome outcome = bus.transfer(access);
   // A write may have set off an event that is due before the core's quantum ends. A cycle later all that
   // follows from it has happened.

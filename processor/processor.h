@@ -89,6 +89,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void notifyFrequencySourceDestroyed(kt::v1_scheduler::FrequencySource&) override { setClock(nullptr); }
   void followClock();
   void catchUp();
+  bool letTimeFollow();
   uint64_t timeOf(uint64_t cycle) const;
 
   // The board's signals.
@@ -142,6 +143,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
+  uint64_t followedCycle_ = 0;  // as far as simulated time has come in this quantum
+  uint64_t mayLead_ = 0;        // cycles by which the core may be ahead of a device that it writes to
+  uint32_t resets_ = 0;
   uint32_t activity_ = 0;  // as the power unit knows it
   bool isOff_ = false;     // switched off in its sleep
   bool ended_ = false;     // the program has; only a reset starts another
