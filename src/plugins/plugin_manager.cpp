@@ -31,7 +31,7 @@ bool removePrefix(std::string_view& text, std::string_view prefix) {
 struct Request {
   explicit Request(std::string_view text);
 
-  std::vector<std::pair<std::string, std::string>> settings;
+  PluginManager::Settings settings;
   std::string instance;
   std::string file;
   std::string builtIn;  // the name between the marks; otherwise there is a path
@@ -149,9 +149,10 @@ void PluginManager::loadFromEnvironment() {
   }
 }
 
-void PluginManager::load(const std::string& text) {
+void PluginManager::load(const std::string& text, const Settings& settings) {
   attempt("loading", text, [&] {
-    const Request request(text);
+    Request request(text);
+    request.settings.insert(request.settings.end(), settings.begin(), settings.end());
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
       if (found == builtIn.end()) throw std::runtime_error(kNoEntryPoint);

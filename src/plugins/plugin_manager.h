@@ -33,8 +33,9 @@ class PluginManager {
   void loadFromEnvironment();
   /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
   /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded; or it is a
-  /// built-in plug-in.
-  void load(const std::string& request);
+  /// built-in plug-in. Settings that users don't write into the request may hold any character.
+  using Settings = std::vector<std::pair<std::string, std::string>>;
+  void load(const std::string& request, const Settings& settings = {});
 
   /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value that
   /// the plug-in was loaded with stays.
@@ -72,8 +73,6 @@ class PluginManager {
     QTR::v0::PluginInstance* instance = nullptr;
     std::unique_ptr<eslapi::KUMO> parameterView = nullptr;  // of one that offers only parameters
   };
-
-  using Settings = std::vector<std::pair<std::string, std::string>>;
 
   QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path) const;
   void add(QTR::v0::PluginFactory& factory, const std::string& file, const std::string& instance,

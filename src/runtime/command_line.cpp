@@ -61,7 +61,7 @@ struct CommandLine {
   void addConfigFile(Text file);
   void addPlugin(Text argument) { plugins.push_back(argument); }
   void addTracePlugin(Text argument);
-  [[noreturn]] void setCpiFile(Text file);
+  void setCpiFile(Text file);
 
   // The way into the engine, once all options are known
   void loadPlugins();
@@ -376,8 +376,8 @@ void CommandLine::addTracePlugin(Text argument) {
   addPlugin(argument);
 }
 
-void CommandLine::setCpiFile(Text) {
-  fail(": --cpi-file: this processor model takes one cycle for each instruction, whatever its class.");
+void CommandLine::setCpiFile(Text file) {
+  engine.plugins.load("CPIPerClass=<<internal><CPIPerClass>>", {{"cpi_file", file}});
 }
 
 void CommandLine::loadPlugins() {

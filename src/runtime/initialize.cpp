@@ -1,6 +1,7 @@
 #include "runtime/initialize.h"
 
 #include <cstdlib>
+#include <string_view>
 
 #include "runtime/report_handler.h"
 #include "runtime/simcontroller.h"
@@ -54,6 +55,8 @@ void scx_initialize(const std::string& identifier, scx_simcontrol_if& controller
                                             value ? value : "<not set>");
   }
   SimulationEngine::create(identifier, controller);
+  if (std::string_view(std::getenv("QUARNEL_DISABLE_TA")) != "1")
+    getSimulationEngine().plugins.load("InstPrefetch=<<internal><InstPrefetch>>");
 }
 
 }  // namespace scx

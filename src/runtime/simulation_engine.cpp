@@ -13,6 +13,7 @@
 #include "framework/tasks.h"
 #include "framework/text.h"
 #include "framework/version.h"
+#include "plugins/built_in.h"
 #include "runtime/checkpoints.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
@@ -73,6 +74,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   enableLogging(false);
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
+  plugins.builtIn = kt::builtInPlugins();
   plugins.builtIn[kKUMOServerFactory] = &kumoServerFactory();
   plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
   for (const char* variable : {"SOREL_START_SERVER", "SOREL_ALLOW_REMOTE_CONNECTION"}) {

@@ -1,0 +1,60 @@
+// Which opcodes a class of instructions stands for.
+#pragma once
+
+#include <algorithm>
+#include <compare>
+#include <cstdint>
+#include <vector>
+
+namespace CPIPerClass {
+
+/// The opcodes that have this value in the bits of the mask.
+struct Pattern {
+  uint32_t mask = 0;
+  uint32_t value = 0;
+
+  /// False when the value has bits outside of the mask.
+  bool isSound() const { return (value & mask) == value; }
+  bool matches(uint32_t opcode) const { return (opcode & mask) == value; }
+  /// Whether it matches whatever the other one matches.
+  bool contains(const Pattern& other) const { return (mask & other.mask) == mask && matches(other.value); }
+  /// Whether some opcode matches both.
+  bool meets(const Pattern& other) const { return ((value ^ other.value) & mask & other.mask) == 0; }
+
+  auto operator<=>(const Pattern&) const = default;
+};
+
+using ProhibitedPair = Pattern;
+
+/// The opcodes of a pattern without those of its prohibited pairs. The order is that of listings.
+struct Encoding {
+  Pattern pattern;
+  std::vector<ProhibitedPair> prohibited = {};
+
+  bool matches(uint32_t opcode) const {
+    return pattern.matches(opcode) &&
+           std::ranges::none_of(prohibited, [&](const auto& pair) { return pair.matches(opcode); });
+  }
+
+  /// Whether both say the same, with their pairs in any order.
+  bool isSame(const Encoding& other) const {
+    return pattern == other.pattern && prohibited.size() == other.prohibited.size() &&
+           std::ranges::all_of(prohibited, [&](const auto& pair) {
+             return std::ranges::find(other.prohibited, pair) != other.prohibited.end();
+           });
+  }
+
+  /// Whether the other one lies inside, as far as its pattern and its own prohibited pairs tell.
+  bool contains(const Encoding& other) const {
+    const auto staysClear = [&](const ProhibitedPair& pair) {
+      return !pair.meets(other.pattern) || std::ranges::any_of(other.prohibited, [&](const auto& own) {
+        return pair.contains(own) || own.contains(pair);
+      });
+    };
+    return pattern.contains(other.pattern) && std::ranges::all_of(prohibited, staysClear) && !isSame(other);
+  }
+
+  auto operator<=>(const Encoding&) const = default;
+};
+
+}  // namespace CPIPerClass
