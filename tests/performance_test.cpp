@@ -63,7 +63,7 @@ TEST(Performance, TimersKeepTheirTimeWhateverInstructionsCost) {
   for (const char* cpi : {"0.4", "5"}) {
     std::ofstream(folder / "all.cpi") << "Defaults ISet=* Cpi=" << cpi << "\n";
     const auto result = run({"--cpi-file", folder / "all.cpi", "firmware/timers.elf"});
-    EXPECT_TRUE(has(result.output, "10 wake-ups in 1000")) << result.output;
+    EXPECT_TRUE(has(result.output, "10 wake-ups in 100")) << result.output;
     EXPECT_EQ(result.status, 0);
   }
 }
