@@ -31,7 +31,7 @@ kt::ComponentType TQBusMapper::describe(std::string name, std::string descriptio
 
 const kt::ComponentType& TQBusMapper::modifier() {
   static const kt::ComponentType type = [] {
-    auto modifier = describe("TQBusModifier", "Lets its owner decide about bus traffic");
+    auto modifier = describe("TQBusMapper", "Lets its owner decide about bus traffic");
     modifier.make = kt::make<WithOutputs<1>>;
     return modifier;
   }();
@@ -50,6 +50,7 @@ const kt::ComponentType& TQBusMapper::router() {
 TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
     : WroughtComponent(creation), tqbus_m_(outputs) {
   serveBus(tqbus_s_, *this);
+  trace.registerEventSource(deadlock_);
   trace.registerEventSource(activeDuringReset_);
   for (Bus& output : tqbus_m_) {
     output.busMapChanged.addBinding(

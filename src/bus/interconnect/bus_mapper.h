@@ -39,6 +39,12 @@ class TQBusMapper : public kt::WroughtComponent {
   std::deque<Bus> tqbus_m_;
   TQBusMapperControl control_;
   kt::Signal reset_;
+  /// Nothing here knows of one; whoever listens finds the source at every mapper.
+  kt::EventSource<bool, bool, bool> deadlock_{"ArchMsg.Warning.BusDeadlockDetected",
+                                              "A potential bus deadlock has been detected",
+                                              {{"SLAVE_RESET", "Downstream bus slave reset"},
+                                               {"INTERCONNECT_RESET", "Downstream bus interconnect reset"},
+                                               {"INTERMEDIARY_RESET", "Bus mapper intermediary reset"}}};
   kt::EventSource<> activeDuringReset_{
       "ArchMsg.Error.BusActiveDuringReset",
       "Transactions recieved at the bus slave port whilst reset was asserted"};

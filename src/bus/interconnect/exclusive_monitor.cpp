@@ -123,26 +123,34 @@ void TQBusExclusiveMonitor::showMonitors() {
   for (uint32_t i = 0; i < monitors_.size(); ++i) {
     const Monitor& monitor = monitors_[i];
     const std::string group = "GLOBAL_MONITOR_" + std::to_string(i);
-    auto add = [&](uint32_t index, const char* name, const char* description, uint32_t bits, auto get,
-                   std::vector<const char*> symbols = {}) {
-      debugView().AddRegister(
-          {.name = name,
-           .description = description,
-           .id = 5 * i + index,
-           .bits = bits,
-           .groups = group,
-           .display = symbols.empty() ? eslapi::KUMO_REGTYPE_HEX : eslapi::KUMO_REGTYPE_SYMBOL,
-           .attribute = eslapi::KUMO_REG_READ_ONLY,
-           .symbols = symbols},
-          get);
+    auto add = [&](uint32_t index, const char* name, const char* description, uint32_t bits, auto get) {
+      debugView().AddRegister({.name = name,
+                               .description = description,
+                               .id = 5 * i + index,
+                               .bits = bits,
+                               .groups = group,
+                               .attribute = eslapi::KUMO_REG_READ_ONLY},
+                              get);
+    };
+    auto addField = [&](uint32_t index, const char* name, const char* description,
+                        std::vector<const char*> values) {
+      debugView().AddRegister({.name = name,
+                               .description = description,
+                               .bits = 1,
+                               .fieldOf = 5 * i + index,
+                               .display = eslapi::KUMO_REGTYPE_SYMBOL,
+                               .attribute = eslapi::KUMO_REG_READ_ONLY,
+                               .symbols = std::move(values)});
     };
     add(0, "GLOBAL_MONITOR_MASTER_ID", "Global monitor master id", 64,
         [&monitor] { return uint64_t{monitor.owner.id}; });
     add(1, "GLOBAL_MONITOR_STATE", "Global monitor state", 1,
-        [&monitor] { return uint8_t{monitor.isExclusive}; }, {"Open", "Exclusive"});
+        [&monitor] { return uint8_t{monitor.isExclusive}; });
+    addField(1, "STATE", "Global monitor state", {"Open", "Exclusive"});
     add(2, "GLOBAL_MONITOR_ADDRESS", "Global monitor address", 64, [&monitor] { return monitor.address; });
     add(3, "GLOBAL_MONITOR_SECURE_STATE", "Global monitor Secure state", 1,
-        [&monitor] { return uint8_t{monitor.owner.nonSecure}; }, {"Secure", "Non Secure"});
+        [&monitor] { return uint8_t{monitor.owner.nonSecure}; });
+    addField(3, "NS", "Global monitor secure state", {"Secure", "Non Secure"});
     add(4, "GLOBAL_MONITOR_EXTENT", "Global monitor extent in bytes", 11,
         [this] { return uint16_t(1u << log2GranuleSize_); });
   }

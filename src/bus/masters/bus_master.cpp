@@ -21,6 +21,7 @@ const kt::ComponentType& BusMaster::type() {
 }
 
 BusMaster::BusMaster(const kt::Creation& creation) : WroughtComponent(creation) {
+  trace.registerEventSource(deadlock_);
   control_.createTransactionGenerator.addBinding([this] { return new TransactionGenerator(*this); });
   control_.createRandomContextTransactionGenerator.addBinding(
       [this] { return new RandomContextTransactionGenerator(*this); });

@@ -7,6 +7,7 @@
 #include "bus/masters/route_table.h"
 #include "components/component_type.h"
 #include "framework/listeners.h"
+#include "trace/event_source.h"
 
 namespace tq {
 
@@ -43,6 +44,11 @@ class BusMaster final : public kt::WroughtComponent {
   /// isn't sent.
   bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation);
 
+  /// For who waits in vain for an answer, and knows which parts are held in reset.
+  void reportPotentialDeadlock(bool masterReset, bool interconnectReset, bool slaveReset) {
+    deadlock_.fire(masterReset, interconnectReset, slaveReset);
+  }
+
   /// What is known for these attributes. It stays valid as long as the master.
   RouteTables& routes(const TransactionAttributes& attributes, Way way = Way::ByFastMemory);
   /// Each hears of every change.
@@ -62,6 +68,11 @@ class BusMaster final : public kt::WroughtComponent {
   std::map<std::pair<TransactionAttributes, Way>, RouteTables> routes_;
   kt::Listeners<BusMasterObserver*> observers_;
   uint32_t resets_ = 0;
+  kt::EventSource<bool, bool, bool> deadlock_{"ArchMsg.Warning.BusDeadlockDetected",
+                                              "A potential bus deadlock has been detected",
+                                              {{"MASTER_RESET", "Bus master reset"},
+                                               {"INTERCONNECT_RESET", "Bus interconnect reset"},
+                                               {"SLAVE_RESET", "Bus slave reset"}}};
   bool inReset_ = false;
 };
 

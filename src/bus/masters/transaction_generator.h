@@ -96,6 +96,9 @@ class TransactionGenerator : public TransactionGeneratorBase {
                   uint8_t* beatResults = nullptr);
 
   Tx_Result lastResult() const { return lastResult_; }
+  void reportPotentialDeadlock(bool masterReset, bool interconnectReset, bool slaveReset) {
+    master_.reportPotentialDeadlock(masterReset, interconnectReset, slaveReset);
+  }
   /// Whether the last access that took the bus found memory that the next ones reach directly. Those aren't
   /// noted here: nothing may slow them down.
   bool lastAccessCacheable() const { return lastHost_ != nullptr; }

@@ -69,8 +69,15 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
       regions.push_back(region);
     memory_.closeRegionIterHandle(list);
   }
-  const auto input = state.isSaving() ? nullptr : files.read("data");
-  const auto output = state.isSaving() ? files.write("data") : nullptr;
+  const auto open = [&](auto which) {
+    try {
+      return (files.*which)("data");
+    } catch (const cp::Error& error) {
+      throw cp::Error(std::string("Couldn't open data stream: ") + error.what());
+    }
+  };
+  const auto input = state.isSaving() ? nullptr : open(&cp::Files::read);
+  const auto output = state.isSaving() ? open(&cp::Files::write) : nullptr;
   state.array("regions", regions.size(), [&](size_t i) {
     uint64_t base = 0;
     uint32_t length = 0;
