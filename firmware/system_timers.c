@@ -20,8 +20,10 @@
 #define SECURE_WATCHDOG_RESET (1u << 2)
 
 static volatile int interrupts;
+static volatile uint32_t interrupted_at;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  interrupted_at = COUNT;
   const uint32_t source = INTERRUPT_CLAIM;
   TIMER_CONTROL = 0;
   ++interrupts;
@@ -40,7 +42,7 @@ int main(void) {
   SET_CSR(mstatus, INTERRUPTS_ON);
   SLEEP_UNTIL(interrupts);
   printf("%d interrupt after %lu us\n", interrupts,
-         (unsigned long)(COUNT - start) / (SYSTEM_CLOCK / 1000000));
+         (unsigned long)(interrupted_at - start) / (SYSTEM_CLOCK / 1000000));
 
   WATCHDOG_OFFSET = SYSTEM_CLOCK / 1000;
   WATCHDOG_CONTROL = 1;

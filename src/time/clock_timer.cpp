@@ -5,6 +5,7 @@
 
 #include "components/checkpoint.h"
 #include "framework/numbers.h"
+#include "time/frequency.h"
 
 namespace kt {
 
@@ -44,6 +45,7 @@ void CycleTimer::cancel() {
 }
 
 uint64_t CycleTimer::remaining() const {
+  letTimeFollow(scheduler_);
   return waiting_ ? left_ : left_ + ticksToCycles(timer_->remaining(), frequency_, scheduler_);
 }
 

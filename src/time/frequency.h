@@ -68,9 +68,13 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
   bool valid_ = false;
 };
 
+/// What a device tells of the time must be right for the thread that asks, which may have run ahead: lets
+/// simulated time come as far.
+void letTimeFollow(v1_scheduler::SchedulerInterfaceForComponents& scheduler);
+
 /// Offers a source on a clock output: whoever is or will be connected is told of it.
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
-                const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
+                v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 /// Tells those who are connected once more.
 void announceClock(ClockSignal& output, v1_scheduler::FrequencySource& source);
 

@@ -1,0 +1,50 @@
+// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what
+// doesn't; the exit code counts it.
+
+#include <stdio.h>
+
+#include "board.h"
+
+#define SYSTEM_TIMER 0x58000000u
+#define SYSTEM_COUNT REGISTER(0x58101000)  // four in a cycle of the processor
+#define BOARD_COUNT REGISTER(0x50302018)
+#define SYSTEM_TIMER_LINE 3
+
+static volatile uint64_t interrupted_at;
+static int faults;
+
+__attribute__((interrupt, aligned(4))) void trap(void) {
+  const uint32_t source = INTERRUPT_CLAIM;
+  interrupted_at = time_now();
+  REGISTER(SYSTEM_TIMER + 0x2c) = 0;
+  INTERRUPT_CLAIM = source;
+}
+
+static void expect(const char* what, uint32_t measured, uint32_t cycles) {
+  if (measured >= cycles && measured <= cycles + 75) return;
+  printf("%s: %lu cycles in place of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
+  ++faults;
+}
+
+int main(void) {
+  enable_interrupt(SYSTEM_TIMER_LINE);
+  SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
+  SET_CSR(mstatus, INTERRUPTS_ON);
+  for (uint32_t cycles = 50; cycles < 20000; cycles += cycles / 3) {
+    const uint32_t system = SYSTEM_COUNT, board = BOARD_COUNT;
+    const uint64_t start = time_now();
+    while (time_now() - start < cycles) {
+    }
+    expect("The board's counter", BOARD_COUNT - board, cycles);
+    expect("The system's counter", (SYSTEM_COUNT - system) / 4, cycles);
+
+    interrupted_at = 0;
+    const uint64_t set = time_now();
+    REGISTER(SYSTEM_TIMER + 0x28) = 4 * cycles;
+    REGISTER(SYSTEM_TIMER + 0x2c) = 1;
+    while (!interrupted_at) {
+    }
+    expect("A timer", interrupted_at - set, cycles);
+  }
+  return faults;
+}
