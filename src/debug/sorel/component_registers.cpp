@@ -1,11 +1,11 @@
 #include "debug/sorel/component_parts.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
 
 #include "components/view/client.h"
-#include "debug/sorel/memory.h"
 #include "debug/sorel/resources.h"
 
 namespace sorel {
@@ -15,8 +15,6 @@ using namespace eslapi;
 namespace {
 
 constexpr size_t kPiece = 16;  // bytes that one record of a register's value holds
-
-// --- Registers ---
 
 /// One record for each 16 bytes of a register's value.
 std::vector<KUMORegValue_t> piecesOf(const ResourceInfo& info, size_t count) {
@@ -135,125 +133,6 @@ void publishInstructionCounter(KUMO& target, SorelInstance& instance) {
   counter.read = [&target](auto&, ResourceReadResult& result) {
     return target.KUMOGetInstructionCount(result.data.emplace_back()) ? E_error_reading_resource : E_ok;
   };
-}
-
-namespace {
-
-// --- Parameters ---
-
-KUMOParameterType_t parameterTypeOf(const ResourceInfo& info) {
-  return info.isString() ? KUMO_PARAM_STRING : info.bitWidth == 1 ? KUMO_PARAM_BOOL : KUMO_PARAM_INT;
-}
-
-int32_t readParameter(KUMO& target, const ResourceInfo& info, ResourceReadResult& result) {
-  KUMOParameterValue_t value;
-  value.parameterID = static_cast<uint32_t>(info.subRscId);
-  value.dataType = parameterTypeOf(info);
-  uint32_t count = 0;
-  if (target.KUMOGetParameterValues(1, &count, &value)) return E_error_reading_resource;
-  if (info.isString()) {
-    result.strings.push_back(value.stringValue.str());
-  } else {
-    result.data.push_back(static_cast<uint64_t>(value.intValue));
-  }
-  return E_ok;
-}
-
-int32_t writeParameter(KUMO& target, const ResourceInfo& info, const ResourceWriteValue& value) {
-  KUMOParameterValue_t parameter;
-  parameter.parameterID = static_cast<uint32_t>(info.subRscId);
-  parameter.dataType = parameterTypeOf(info);
-  if (info.isString()) {
-    parameter.stringValue = std::string(value.text);
-  } else {
-    parameter.intValue = static_cast<int64_t>(value.data[0]);
-  }
-  const auto error = std::make_unique<KUMOFactoryErrorMessage_t>();
-  return target.KUMOSetParameters(1, &parameter, error.get()) ? E_error_writing_resource : E_ok;
-}
-
-}  // namespace
-
-void publishParameters(KUMO& target, SorelInstance& instance) {
-  const auto parameters =
-      readList<KUMOParameterInfo_t>([&](auto... page) { return target.KUMOGetParameters(page...); });
-  if (parameters.empty()) return;
-  auto& resources = instance.get<SorelInstanceResource>();
-  resources.beginResourceGroup("Parameters", "Group containing parameters of this component.");
-  for (const KUMOParameterInfo_t& parameter : parameters) {
-    if (parameter.description == "null") continue;
-    const bool isText = parameter.dataType == KUMO_PARAM_STRING,
-               isBool = parameter.dataType == KUMO_PARAM_BOOL;
-    const bool isSigned = parameter.minValue < parameter.maxValue && parameter.minValue < 0;
-    auto& resource = resources.addResource(isText                ? "string"
-                                           : !isBool && isSigned ? "numericSigned"
-                                                                 : "",
-                                           parameter.name.str(), parameter.description.str());
-    ResourceInfo& info = resource.info;
-    info.subRscId = parameter.id;
-    info.rwMode = parameter.isRunTime ? "" : "r";
-    ParameterInfo& details = info.parameterInfo.emplace();
-    details.initOnly = !parameter.isRunTime;
-    if (isText) {
-      details.defaultString = parameter.defaultString.str();
-    } else if (isBool) {
-      info.bitWidth = 1;
-      details.defaultData = {parameter.defaultValue != 0};
-    } else {
-      info.bitWidth = 64;
-      details.defaultData = {static_cast<uint64_t>(parameter.defaultValue)};
-      details.min = {static_cast<uint64_t>(parameter.minValue)};
-      details.max = {static_cast<uint64_t>(parameter.maxValue)};
-    }
-    resource.read = [&target](auto& info, auto& result) { return readParameter(target, info, result); };
-    resource.write = [&target](auto& info, auto& value) { return writeParameter(target, info, value); };
-  }
-}
-
-namespace {
-
-// --- Memory ---
-
-/// An access that did only a part tells the error of each element that is missing.
-int32_t finishAccess(MemoryAccess& access, uint32_t done, KUMOReturn_t status) {
-  const int32_t code = status == KUMO_STATUS_GeneralError || status == KUMO_STATUS_PermissionDenied
-                           ? E_error_memory_abort
-                           : E_internal_error;
-  for (uint64_t i = done; i < access.count; ++i) {
-    access.error.insert(access.error.end(),
-                        {access.address + i * access.byteWidth, static_cast<uint64_t>(code)});
-  }
-  return E_ok;
-}
-
-}  // namespace
-
-void publishMemorySpaces(KUMO& target, SorelInstance& instance) {
-  for (const KUMOMemSpaceDesc_t& description : readMemorySpaces(target)) {
-    auto& space = instance.get<SorelInstanceMemory>().addMemorySpace(description.memSpaceName.str());
-    space.info.description = description.description.str();
-    space.info.minAddr = description.minAddress;
-    space.info.maxAddr = description.maxAddress;
-    constexpr const char* kEndianness[] = {"variable", "little", "big", "none"};
-    space.info.endianness = kEndianness[std::min<size_t>(description.endianness, 3)];
-    const auto placeOf = [id = description.memSpaceId](const MemoryAccess& access) {
-      return KUMOFullAddress_t{0, {id, access.address}};
-    };
-    space.read = [&target, placeOf](MemoryAccess& access) {
-      uint32_t done = 0;
-      const auto status = target.KUMOMemRead(placeOf(access), static_cast<uint32_t>(access.count),
-                                             static_cast<uint32_t>(access.byteWidth),
-                                             reinterpret_cast<uint8_t*>(access.data.data()), &done, false);
-      return finishAccess(access, done, status);
-    };
-    space.write = [&target, placeOf](MemoryAccess& access) {
-      uint32_t done = 0;
-      const auto status = target.KUMOMemWrite(
-          placeOf(access), static_cast<uint32_t>(access.count), static_cast<uint32_t>(access.byteWidth),
-          reinterpret_cast<const uint8_t*>(access.data.data()), &done, false);
-      return finishAccess(access, done, status);
-    };
-  }
 }
 
 }  // namespace sorel
