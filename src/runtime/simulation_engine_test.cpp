@@ -1,6 +1,6 @@
 #include "runtime/simulation_engine.h"
 
-#include "debug/sorel/component_adapter.h"
+#include "debug/sorel/components/adapter.h"
 #include "debug/sorel/global_instance.h"
 #include "framework/text.h"
 #include "trace/component_trace.h"

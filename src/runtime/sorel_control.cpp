@@ -6,7 +6,7 @@
 #include <sstream>
 #include <thread>
 
-#include "debug/sorel/component_adapter.h"
+#include "debug/sorel/components/adapter.h"
 #include "framework/numbers.h"
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "debug/sorel/global_instance.h"
-#include "debug/sorel/simulation.h"
+#include "debug/sorel/services/simulation.h"
 #include "debug/sorel/simulation_access.h"
 #include "runtime/sorel_plugin.h"
 

@@ -6,7 +6,7 @@
 #include <stdexcept>
 
 #include "debug/sorel/parameter_text.h"
-#include "debug/sorel/simulation.h"
+#include "debug/sorel/services/simulation.h"
 
 namespace scx {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "debug/sorel/instance.h"
-#include "debug/sorel/resources.h"
+#include "debug/sorel/services/resources.h"
 #include "plugins/plugin_interfaces.h"
 
 namespace scx {

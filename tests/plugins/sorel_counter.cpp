@@ -6,7 +6,7 @@
 #include <iostream>
 #include <optional>
 
-#include "debug/sorel/register_events.h"
+#include "debug/sorel/services/register_events.h"
 #include "debug/sorel/simulation_access.h"
 #include "plugins/plugin.h"
 

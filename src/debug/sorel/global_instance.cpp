@@ -5,8 +5,8 @@
 
 #include "debug/sorel/json_text.h"
 #include "debug/sorel/plugin_library.h"
-#include "debug/sorel/service_client.h"
-#include "debug/sorel/tcp_server.h"
+#include "debug/sorel/transport/service_client.h"
+#include "debug/sorel/transport/tcp_server.h"
 #include "framework/numbers.h"
 #include "framework/tasks.h"
 #include "framework/text.h"

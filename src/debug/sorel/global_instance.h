@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "debug/sorel/events.h"
 #include "debug/sorel/instance.h"
+#include "debug/sorel/services/events.h"
 
 namespace sorel {
 

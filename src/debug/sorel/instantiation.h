@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "debug/sorel/resources.h"
+#include "debug/sorel/services/resources.h"
 
 namespace sorel {
 

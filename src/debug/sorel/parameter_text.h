@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "debug/sorel/resources.h"
+#include "debug/sorel/services/resources.h"
 
 namespace sorel {
 

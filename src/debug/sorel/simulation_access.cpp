@@ -1,6 +1,6 @@
 #include "debug/sorel/simulation_access.h"
 
-#include "debug/sorel/resources.h"
+#include "debug/sorel/services/resources.h"
 
 namespace sorel {
 

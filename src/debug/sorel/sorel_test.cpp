@@ -5,14 +5,14 @@
 #include <thread>
 
 #include "debug/sorel/global_instance.h"
-#include "debug/sorel/images.h"
 #include "debug/sorel/json_text.h"
-#include "debug/sorel/memory.h"
-#include "debug/sorel/register_events.h"
-#include "debug/sorel/resources.h"
-#include "debug/sorel/simulation.h"
-#include "debug/sorel/tables.h"
-#include "debug/sorel/websocket.h"
+#include "debug/sorel/services/images.h"
+#include "debug/sorel/services/memory.h"
+#include "debug/sorel/services/register_events.h"
+#include "debug/sorel/services/resources.h"
+#include "debug/sorel/services/simulation.h"
+#include "debug/sorel/services/tables.h"
+#include "debug/sorel/transport/websocket.h"
 #include "framework/socket_test_client.h"
 #include "framework/tasks.h"
 

@@ -1,0 +1,130 @@
+#include "debug/sorel/components/adapter.h"
+
+#include <map>
+#include <utility>
+
+#include "components/checkpoint.h"
+#include "debug/sorel/components/parts.h"
+#include "debug/sorel/services/simulation.h"
+#include "framework/text.h"
+
+namespace sorel {
+
+namespace {
+
+using namespace eslapi;
+
+/// The first element of all paths, if they have the same.
+std::string commonStart(const kt::KTTraceManager& traces) {
+  std::string start;
+  for (size_t i = 0; i < traces.componentCount(); ++i) {
+    const std::string_view path = traces.componentName(i);
+    if (i == 0) start = path.substr(0, path.find('.'));
+    if (!kt::isSameOrChildName(path, start)) return "";
+  }
+  return start;
+}
+
+bool readTargetInfo(KUMOSimulation& simulation, uint32_t index, KUMOTargetInfo_t& info) {
+  uint32_t count = 0;
+  return simulation.GetTargetInfos(index, 1, &info, &count) == KUMO_STATUS_OK && count == 1;
+}
+
+void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
+             SorelInstance& instance) {
+  publishRegisters(target, instance);
+  publishParameters(target, instance);
+  if (info.executesSoftware) publishInstructionCounter(target, instance);
+  publishMemorySpaces(target, instance);
+  publishBreakpoints(target, scheduler, instance);
+  publishCore(target, scheduler, instance);
+  publishCheckpoint(target, info.instanceName.str(), instance);
+  instance.properties["componentName"] = info.targetName.str();
+  instance.properties["version"] = info.version.str();
+  instance.properties["componentType"] = info.componentType.str();
+  instance.properties["description"] = info.description.str();
+  instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
+  if (auto* trace = obtain<kt::ComponentTrace>(&target)) publishTraceSources(*trace, scheduler, instance);
+}
+
+/// The instance itself, if it lives in this program and is of its class.
+SorelInstance* findInstance(SorelInstance& client, uint64_t instId) {
+  try {
+    const auto found = client.call<CppInterfacePointer>(instId, "instance_getCppInterfaceSorelInstance");
+    auto* const instance = reinterpret_cast<SorelInstance*>(found.pointer);
+    return found == CppInterfacePointer::of(instance) ? instance : nullptr;
+  } catch (const SorelErrorException&) {
+    return nullptr;
+  }
+}
+
+}  // namespace
+
+void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance,
+                       std::function<void(bool saving, const std::string& reason)> onFailure) {
+  auto* checkpoint = obtain<cp::Checkpoint>(&object);
+  if (!checkpoint) return;
+  const auto check = [onFailure = std::move(onFailure)](bool saving, const std::string& reason) {
+    if (reason.empty()) return E_ok;
+    if (onFailure) onFailure(saving, reason);
+    SorelErrorException failure(saving ? E_error_saving_checkpoint : E_error_restoring_checkpoint,
+                                saving ? "Failed to save checkpoint" : "Failed to restore checkpoint");
+    failure.setReason(reason);
+    throw failure;
+  };
+  auto& service = instance.get<SorelInstanceCheckpoint>();
+  service.save = [=](const std::string& directory) {
+    return check(true, checkpoint->save({directory, name}));
+  };
+  service.restore = [=](const std::string& directory) {
+    return check(false, checkpoint->restore({directory, name}));
+  };
+}
+
+KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
+                                                 KUMOSimulation& simulation, const kt::KTTraceManager& traces,
+                                                 const Scheduler& scheduler) {
+  // Plug-ins may speak for components already.
+  constexpr std::string_view kPrefix = "component";
+  SorelInstance client(&connection, "framework.KUMOSorelAdapterManager");
+  std::map<std::string, SorelInstance*> known;  // by path; null for instances that are complete
+  for (const auto& info :
+       client.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", kPrefix}})) {
+    known[info.instName.substr(std::min(info.instName.size(), kPrefix.size() + 1))] =
+        findInstance(client, info.instId);
+  }
+  const auto make = [&](const std::string& path) -> SorelInstance& {
+    known[path] = nullptr;
+    return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));
+  };
+  // Traces go by full paths, targets by paths without the platform's name.
+  const std::string platform = commonStart(traces);
+  KUMOTargetInfo_t info;  // a large record: there is only one at a time
+  for (uint32_t i = 0; readTargetInfo(simulation, i, info); ++i) {
+    KUMO* target = simulation.GetTarget(info.id);
+    std::string path = info.instanceName.str();
+    if (!platform.empty() && !kt::isSameOrChildName(path, platform)) path = platform + "." + path;
+    const auto taken = known.find(path);
+    if (!target || (taken != known.end() && (!taken->second || info.executesSoftware))) continue;
+    SorelInstance& instance = taken == known.end() ? make(path) : *std::exchange(taken->second, nullptr);
+    instance.describe = [&instance, &simulation, &scheduler, target, i,
+                         before = std::move(instance.describe)] {
+      if (before) before();
+      KUMOTargetInfo_t info;
+      readTargetInfo(simulation, i, info);
+      publish(*target, info, scheduler, instance);
+    };
+  }
+  for (size_t i = 0; i < traces.componentCount(); ++i) {
+    if (known.contains(traces.componentName(i))) continue;
+    kt::ComponentTrace& trace = *traces.componentTraceByIndex(i);
+    SorelInstance& instance = make(traces.componentName(i));
+    instance.describe = [&instance, &scheduler, &trace] {
+      instance.properties["componentName"] = trace.targetName();
+      instance.properties["version"] = trace.targetVersion();
+      publishTraceSources(trace, scheduler, instance);
+    };
+  }
+}
+
+}  // namespace sorel

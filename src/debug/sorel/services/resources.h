@@ -1,0 +1,177 @@
+// Registers, parameters and other named values of an instance, for clients to read and write.
+//
+//   auto& resources = instance.get<SorelInstanceResource>();
+//   resources.beginResourceGroup("Timer", "The timer's registers.");
+//   auto& count = resources.addRegister("COUNT", 32, "Ticks left.");
+//   count.read = [&](auto&, ResourceReadResult& result) { return result.data.push_back(ticks), E_ok; };
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "debug/sorel/services/events.h"
+
+namespace sorel {
+
+struct ParameterInfo {
+  Words defaultData;
+  std::string defaultString;
+  Words min;
+  Words max;
+  bool initOnly = false;
+  bool topology = false;
+
+  static auto fields() {
+    using R = ParameterInfo;
+    return std::tuple{optional("defaultData", &R::defaultData),
+                      optional("defaultString", &R::defaultString),
+                      optional("min", &R::min),
+                      optional("max", &R::max),
+                      optional("initOnly", &R::initOnly),
+                      optional("topology", &R::topology)};
+  }
+};
+
+struct RegisterInfo {
+  std::optional<uint64_t> canonicalRn;  // by the scheme that the property "register.canonicalRnScheme" names
+  uint64_t lsbOffset = kNone;
+  Words writeMask;
+  Words resetData;
+  std::string resetString;
+  std::optional<uint64_t> addressOffset;
+
+  static auto fields() {
+    using R = RegisterInfo;
+    return std::tuple{optional("canonicalRn", &R::canonicalRn), optional("lsbOffset", &R::lsbOffset),
+                      optional("writeMask", &R::writeMask),     optional("resetData", &R::resetData),
+                      optional("resetString", &R::resetString), optional("addressOffset", &R::addressOffset)};
+  }
+};
+
+struct ResourceInfo {
+  uint64_t rscId = kNone;
+  std::string name;
+  std::string cname;
+  std::string description;
+  std::string format;
+  uint64_t bitWidth = 0;
+  std::string type;  // empty for an unsigned number, "numericSigned", "numericFp", "string" or "noValue"
+  std::vector<EnumElementInfo> enums;
+  std::string rwMode;  // "r", "w" or empty for both
+  uint64_t subRscId = kNone;
+  SorelValueMap tags;
+  uint64_t parentRscId = kNone;
+  std::optional<ParameterInfo> parameterInfo;
+  std::optional<RegisterInfo> registerInfo;
+
+  bool isString() const { return type == "string"; }
+  size_t wordCount() const { return (bitWidth + 63) / 64; }
+
+  static auto fields() {
+    using R = ResourceInfo;
+    return std::tuple{optional("rscId", &R::rscId),
+                      required("name", &R::name),
+                      required("cname", &R::cname),
+                      optional("description", &R::description),
+                      optional("format", &R::format),
+                      required("bitWidth", &R::bitWidth),
+                      optional("type", &R::type),
+                      optional("enums", &R::enums),
+                      optional("rwMode", &R::rwMode),
+                      optional("subRscId", &R::subRscId),
+                      optional("tags", &R::tags),
+                      optional("parentRscId", &R::parentRscId),
+                      optional("parameterInfo", &R::parameterInfo),
+                      optional("registerInfo", &R::registerInfo)};
+  }
+};
+
+struct ResourceGroupInfo {
+  std::string name;
+  std::string cname;
+  std::string description;
+  Words resourceList;
+
+  static auto fields() {
+    using R = ResourceGroupInfo;
+    return std::tuple{required("name", &R::name), required("cname", &R::cname),
+                      optional("description", &R::description), required("resourceList", &R::resourceList)};
+  }
+};
+
+struct ResourceReadResult {
+  Words data;                        // numbers, each in as many words as it needs
+  std::vector<std::string> strings;  // texts
+  Words undefinedBits;               // empty, or as long as the data
+  Words error;                       // resource id and error code of each that failed
+
+  static auto fields() {
+    using R = ResourceReadResult;
+    return std::tuple{required("data", &R::data), optional("strings", &R::strings),
+                      optional("undefinedBits", &R::undefinedBits), optional("error", &R::error)};
+  }
+};
+
+/// What a client writes to one resource.
+struct ResourceWriteValue {
+  WordSpan data;
+  std::string_view text;
+};
+
+class SorelInstanceResource final : public SorelAddOn {
+ public:
+  struct ResourceEntry {
+    ResourceInfo info;
+    // Each answers an error code; reading appends the value to the result.
+    std::function<int32_t(const ResourceInfo&, ResourceReadResult&)> read;
+    std::function<int32_t(const ResourceInfo&, const ResourceWriteValue&)> write;
+  };
+
+  explicit SorelInstanceResource(SorelInstance& instance);
+
+  /// The resources added from now on belong to this group. A group may be begun again. With a first id the
+  /// resources get the model's own numbers, one after the other.
+  void beginResourceGroup(const std::string& name, std::string description, uint64_t firstSubRscId = kNone,
+                          std::string cname = {});
+  ResourceEntry& addResource(std::string type, std::string name, std::string description);
+
+  // Registers belong to the register events that are begun.
+  ResourceEntry& addRegister(std::string name, uint64_t bitWidth, std::string description,
+                             std::optional<uint64_t> addressOffset = {},
+                             std::optional<uint64_t> canonicalRn = {});
+  ResourceEntry& addStringRegister(std::string name, std::string description);
+  ResourceEntry& addNoValueRegister(std::string name, std::string description, std::string format);
+  /// Bits of a register, which are read and written as it is unless they get functions of their own.
+  ResourceEntry& addField(const ResourceEntry& parent, std::string name, uint64_t bitWidth,
+                          std::string description, uint64_t lsbOffset = kNone);
+  ResourceEntry& addParameter(std::string name, uint64_t bitWidth, std::string description);
+  ResourceEntry& addStringParameter(std::string name, std::string description);
+  void setTag(uint64_t rscId, const std::string& tag) { resourceOf(rscId).info.tags[tag] = true; }
+
+  /// Null when there is none.
+  ResourceEntry* getResource(uint64_t rscId) {
+    return rscId < resources_.size() ? &resources_[rscId] : nullptr;
+  }
+
+ private:
+  ResourceEntry& asRegister(ResourceEntry& resource);
+  const ResourceGroupInfo& findGroup(std::string_view name) const;
+  ResourceEntry& resourceOf(uint64_t rscId);
+  SorelValue list(const SorelIncomingRequest& request);
+  SorelValue find(const SorelIncomingRequest& request);
+  SorelValue read(const SorelIncomingRequest& request);
+  SorelValue write(const SorelIncomingRequest& request);
+
+  SorelInstanceEvent& events_;
+  std::deque<ResourceEntry> resources_;  // by rscId
+  std::vector<ResourceGroupInfo> groups_;
+  size_t currentGroup_ = 0;
+  uint64_t nextSubRscId_ = kNone;
+};
+
+}  // namespace sorel

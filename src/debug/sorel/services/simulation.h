@@ -1,0 +1,81 @@
+// The functions of the instance that controls the whole simulation: time, phases, parameters, checkpoints.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "debug/sorel/instantiation.h"
+#include "debug/sorel/services/events.h"
+#include "debug/sorel/services/resources.h"
+
+namespace sorel {
+
+/// Functions that an instance offers on instance 0 as well.
+class GlobalFunctions {
+ public:
+  explicit GlobalFunctions(SorelInstance& instance) : instance_(instance) {}
+  void offer(const std::string& name, SorelInstance::Handler handler);
+  void withdraw(const std::string& name);
+
+ private:
+  SorelInstance& instance_;
+};
+
+/// Runs and stops simulated time. Its owner does the work; each function answers an error code.
+class SorelInstanceSimulationTime final : public SorelAddOn {
+ public:
+  explicit SorelInstanceSimulationTime(SorelInstance& instance);
+
+  std::function<int32_t()> run;
+  std::function<int32_t()> stop;
+  std::function<int32_t(SimulationTimeObject&)> get;
+
+  enum Reason { Unknown, Stop, Breakpoint, EventCounterOverflow };
+  /// Tells clients that time has started or stopped.
+  void notifySimulationTimeEvent(Reason reason = Unknown);
+
+ private:
+  EventSource& event_;
+};
+
+/// Starts, resets and ends the simulation, and tells its phases. Its owner does the work; each function
+/// answers an error code.
+class SorelInstanceSimulation final : public SorelAddOn {
+ public:
+  static constexpr uint32_t kInitialResetLeave =
+      11;  // from this phase on the simulation counts as instantiated
+
+  explicit SorelInstanceSimulation(SorelInstance& instance);
+
+  std::function<int32_t(bool allowPartial)> reset;
+  std::function<int32_t()> requestShutdown;
+  std::function<std::vector<ResourceInfo>()> getInstantiationParameterInfo;  // asked once
+  std::function<int32_t(const InstantiationParameterValue&)> setInstantiationParameterValue;
+
+  void notifySimPhase(uint64_t time, uint32_t phase);
+  /// The platform exists: its parameters can't be set any more, but it can be reset.
+  void enterInstantiatedState();
+
+ private:
+  SorelValue listParameters(const SorelIncomingRequest& request);
+  SorelValue setParameters(const SorelIncomingRequest& request);
+
+  GlobalFunctions functions_;
+  std::vector<EventSource*> phases_;
+  std::optional<std::vector<ResourceInfo>> parameters_;
+  bool instantiated_ = false;
+  Words waiting_;  // requests that are answered when the simulation is instantiated
+};
+
+/// Saves and restores the state of an instance.
+class SorelInstanceCheckpoint final : public SorelAddOn {
+ public:
+  explicit SorelInstanceCheckpoint(SorelInstance& instance);
+
+  std::function<int32_t(const std::string& directory)> save;
+  std::function<int32_t(const std::string& directory)> restore;
+};
+
+}  // namespace sorel

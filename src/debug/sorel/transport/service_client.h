@@ -1,0 +1,27 @@
+// Connections of this program to other Sorel servers. Their instances join our registry.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "debug/sorel/transport/tcp_server.h"
+
+namespace sorel {
+
+class SorelServiceClient {
+ public:
+  explicit SorelServiceClient(SorelConnectionInterface& router) : router_(router), loop_("ServiceClient") {}
+
+  /// Connects and agrees on a format within a second each. Throws a SorelErrorException.
+  void connectService(const std::string& hostname, uint16_t port);
+  void disconnectService(const std::string& hostname, uint16_t port);
+
+ private:
+  SorelConnectionInterface& router_;
+  kt::SocketLoop loop_;
+  std::map<std::string, std::weak_ptr<SorelRpcAdapterTcp>> connections_;  // by "hostname:port"
+};
+
+}  // namespace sorel

@@ -1,0 +1,233 @@
+#include "debug/sorel/transport/tcp_server.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <thread>
+#include <utility>
+
+#include "debug/sorel/json_text.h"
+#include "framework/numbers.h"
+#include "framework/tasks.h"
+
+namespace sorel {
+
+namespace {
+
+constexpr size_t kMaxQueuedBytes = 64 << 10;  // a client that is further ahead isn't read from
+constexpr size_t kTaskOverhead = 256;
+constexpr size_t kUsualInput = 1 << 16;
+constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
+constexpr std::chrono::seconds kPatience{5};
+constexpr const char* kLogName = "framework.TcpServer";
+
+/// A client that leaves more than this unread has to wait, or makes the simulation wait if it wants events.
+size_t sendBufferLimit() {
+  static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
+  return limit;
+}
+
+size_t costOf(const Words& message) { return message.size() * sizeof(uint64_t) + kTaskOverhead; }
+
+}  // namespace
+
+SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
+                                       std::shared_ptr<kt::SocketConnection> connection, std::string logName)
+    : router_(router), loop_(loop), connection_(std::move(connection)), logName_(std::move(logName)) {}
+
+/// For users who want to know what the transport does.
+void SorelRpcAdapterTcp::tell(const std::string& text) const {
+  if (stream.verbosity > 0) sorelLogInfo(logName_, text + "\n");
+}
+
+// --- On the loop's thread ---
+
+void SorelRpcAdapterTcp::start() {
+  const auto self = shared_from_this();
+  stream.onInfo = [this](const std::string& text) { tell(text); };
+  post([self] { self->channelId_ = self->router_.registerChannel(self); });
+  stream.onMessage = [this](Words words) {
+    queuedBytes_ += costOf(words);
+    post([self = shared_from_this(), words = std::move(words)]() mutable {
+      self->inbox_.push_back(std::move(words));
+      self->serveInbox();
+    });
+  };
+  stream.onReply = [this](std::string bytes) { connection_->send(std::move(bytes)); };
+  stream.onClose = [this] { connection_->close(); };
+  stream.onComplaint = [this](const std::string& text) {
+    if (++complaints_ > kMaxComplaints) return;
+    sorelLogError(logName_,
+                  "SorelTcpServer::handleIncomingMessagesFromClient(): " + text +
+                      (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
+  };
+  connection_->onData = [self] { self->receive(); };
+  connection_->onClosed = [self, peer = connection_->peerAddress()] {
+    self->stream.take(self->connection_->input);  // the last words of a client that had to wait
+    self->closed_ = true;
+    const std::string owner = self->logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient";
+    self->tell(owner + ": removing closed connection (" + peer + ")");
+    self->post([self] { self->connectionLost(); });
+  };
+}
+
+void SorelRpcAdapterTcp::receive() {
+  if (closed_) return;
+  if (queuedBytes_ > kMaxQueuedBytes) {
+    isPaused_ = true;
+    if (queuedBytes_ > kMaxQueuedBytes) {  // else the simulation thread may have missed the pause
+      connection_->inputLimit = 0;
+      return;
+    }
+    isPaused_ = false;
+  }
+  connection_->inputLimit = std::max(stream.take(connection_->input), kUsualInput);
+}
+
+void SorelRpcAdapterTcp::post(std::function<void()> task) {
+  kt::TaskQueue::instance().post(std::move(task), &router_);
+}
+
+// --- On the simulation thread ---
+
+void SorelRpcAdapterTcp::serveInbox() {
+  while (!inbox_.empty()) {
+    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return serveInboxLater();
+    const Words words = std::move(inbox_.front());
+    inbox_.pop_front();
+    const bool isShort = (queuedBytes_ -= costOf(words)) <= kMaxQueuedBytes;
+    if (isShort && isPaused_.exchange(false) && !closed_) {
+      loop_.post([self = shared_from_this()] { self->receive(); });
+    }
+    handleIncomingMessage(words);
+  }
+}
+
+void SorelRpcAdapterTcp::serveInboxLater() {
+  if (std::exchange(servesLater_, true)) return;
+  loop_.post([self = shared_from_this()] {
+    self->loop_.after(std::chrono::milliseconds(5), [self] {
+      self->post([self] {
+        self->servesLater_ = false;
+        self->serveInbox();
+      });
+    });
+  });
+}
+
+void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
+  try {
+    const Message message(words);
+    if (stream.verbosity >= 3)
+      tell("SorelRpcAdapterTcp::handleIncomingMessage(message=" + printJson(words, JsonFormat::Log) + ")");
+    if (message.kind == MessageKind::Response) {
+      const auto id = std::ranges::find(pendingRequestIds_, message.requestId);
+      if (id != pendingRequestIds_.end()) pendingRequestIds_.erase(id);
+    } else if (message.instId == 0 && message.method == "instanceRegistry_registerInstance") {
+      return registerInstance(message);
+    } else if (message.kind == MessageKind::Request &&
+               router_.channelOf(callerOf(message.requestId)) != channelId_) {
+      return handleAnonymousRequest(words);
+    }
+    router_.sorelHandleMessage(words);
+  } catch (const std::exception& error) {
+    sorelLogError(logName_, std::string("A message of a client failed: ") + error.what() + "\n");
+  }
+}
+
+/// A client can't know the number of its own channel.
+void SorelRpcAdapterTcp::registerInstance(const Message& message) {
+  message.args().getOptional("sendIntegersAsObjects", sendIntegersAsObjects_);
+  Members args;
+  message.args().forEach([&](std::string_view name, SorelU64JsonReader value) {
+    if (name != "instId" && name != "channelId") args.emplace_back(name, value.readValue());
+  });
+  args.emplace_back("channelId", channelId_);
+  router_.sorelHandleMessage(
+      makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
+}
+
+/// An answer finds its way by the caller's instance in the request's id. Simple clients have none.
+void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
+  if (anonymousId_ == kNone)
+    anonymousId_ = router_.registerInstance("client.anonymous", channelId_, true).instId;
+  const uint64_t id = anonymousId_ << 32 | ++anonymousCalls_;
+  peersIds_[id] = words[1];
+  router_.sorelHandleMessage(withRequestId(words, id));
+}
+
+void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
+  const Message message(words);
+  if (message.kind == MessageKind::Request) {
+    if (closed_) {
+      return router_.sorelHandleMessage(
+          makeErrorResponse(message.requestId, E_not_connected,
+                            "Sorel TCP client/server is not connected to a server/client."));
+    }
+    pendingRequestIds_.push_back(message.requestId);
+  }
+  if (closed_) return;
+  if (const auto peersId = peersIds_.extract(message.kind == MessageKind::Response ? message.requestId : 0))
+    connection_->send(stream.frame(withRequestId(words, peersId.mapped()), sendIntegersAsObjects_));
+  else
+    connection_->send(stream.frame(words, sendIntegersAsObjects_));
+  if (message.kind != MessageKind::Response) waitForPeer();
+}
+
+void SorelRpcAdapterTcp::waitForPeer() {
+  const kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  size_t unsent = connection_->unsentBytes();
+  if (unsent <= sendBufferLimit()) return;
+  tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(unsent) + ") exceeds limit " +
+       std::to_string(sendBufferLimit()) + ", throttling");
+  for (auto progress = std::chrono::steady_clock::now();
+       unsent > sendBufferLimit() && !closed_ && !tasks.isEnding();) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const auto now = std::chrono::steady_clock::now();
+    if (const size_t left = connection_->unsentBytes(); left != unsent) {
+      unsent = left;
+      progress = now;
+    } else if (now - progress > kPatience) {
+      sorelLogError(logName_, "A client that doesn't read its messages is disconnected.\n");
+      closed_ = true;
+      connection_->close();
+    }
+  }
+}
+
+void SorelRpcAdapterTcp::connectionLost() {
+  serveInbox();
+  const auto ids = std::exchange(pendingRequestIds_, {});
+  for (const uint64_t id : ids) {
+    router_.sorelHandleMessage(
+        makeErrorResponse(id, E_not_connected, "Connection lost while waiting for a response"));
+  }
+  router_.unregisterChannel(channelId_);
+}
+
+// --- Server ---
+
+SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort)
+    : verbosity_(kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE")), loop_("TcpServerSock") {
+  if (minPort == 0 || maxPort < minPort) {
+    throw SorelInternalError("SorelTcpSocket::bindAndListen(): Invalid ports specified");
+  }
+  const bool remote = kt::environmentNumber("SOREL_ALLOW_REMOTE_CONNECTION") != 0;
+  const auto reach = remote ? kt::SocketLoop::Reach::AnyHost : kt::SocketLoop::Reach::ThisHost;
+  const auto tell = [this](const std::string& text) {
+    if (verbosity_ > 0) sorelLogInfo(kLogName, "SorelTcpServer::" + text + "\n");
+  };
+  port_ = loop_.listen(
+      minPort, maxPort, reach, [this, &router, tell](std::shared_ptr<kt::SocketConnection> connection) {
+        tell("processEvents(): new incoming connection from " + connection->peerAddress());
+        const auto adapter =
+            std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), kLogName);
+        adapter->stream.verbosity = verbosity_;
+        adapter->start();
+      });
+  if (port_ == 0)
+    throw SorelErrorException(E_socket_error, std::string("No free port: ") + std::strerror(errno));
+  tell("startServer(): started on port " + std::to_string(port_));
+}
+
+}  // namespace sorel
