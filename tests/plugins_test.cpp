@@ -1,6 +1,9 @@
 // Plug-ins as users load them.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "framework/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace {
@@ -73,7 +76,7 @@ TEST(Plugins, ShowTheirParameters) {
   EXPECT_TRUE(has(result.output, "\nREMOTE_CONNECTION.KUMOServer.port=31627 ")) << "of the debug server";
 
   const auto instances = run({"--list-instances", "--allow-debug-plugin", "--plugin", kExample});
-  EXPECT_TRUE(has(instances.output, ".REPORT.exit_report ")) << instances.output;
+  EXPECT_TRUE(has(instances.output, ": REPORT.exit_report ")) << instances.output;
 }
 
 TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
@@ -87,8 +90,8 @@ TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
   const auto result = run({"--plugin", "|loud|a=" + plugin, "--plugin", "a=" + kFaulty, "--list-instances",
                            "--allow-debug-plugin"});
   EXPECT_TRUE(has(result.output, "TRACE.a 1\n")) << result.output;
-  EXPECT_TRUE(has(result.output, ".TRACE.a ")) << result.output;
-  EXPECT_TRUE(has(result.output, ".FAULTY.a0 ")) << "names are unique among all: " << result.output;
+  EXPECT_TRUE(has(result.output, ": TRACE.a ")) << result.output;
+  EXPECT_TRUE(has(result.output, ": FAULTY.a0 ")) << "names are unique among all: " << result.output;
   const auto refusal = run({"--plugin", "|loud=9|a=" + plugin, "-C", kIdle, "--simlimit", "0.001"});
   EXPECT_TRUE(has(refusal.errors, "Failed to instantiate plugin \"" + plugin + "\" instance \"a\".\n"))
       << refusal.errors;
@@ -124,6 +127,24 @@ TEST(Plugins, FailByThemselves) {
   unsetenv("FAULT");
 }
 
+TEST(Plugins, SayInTheLogWhichPhaseTheyRefuse) {
+  const kt::TestFolder folder;
+  setenv("FAULT", "connection", 1);
+  EXPECT_EQ(run({"--plugin", kFaulty, "--log", folder / "log", "firmware/hello.elf"}).status, 1);
+  unsetenv("FAULT");
+  std::ifstream log(folder / "log");
+  const std::string text(std::istreambuf_iterator<char>(log), {});
+  EXPECT_TRUE(
+      has(text, "register plug-ins failed: ZEP_KALU2_Ombra_DRX_710 (during PLUGINS_CONNECT_TO_PLUGINS)"))
+      << text;
+}
+
+TEST(Plugins, ShareObjectsByName) {
+  const std::string sharing = kFolder + "sharing.so";
+  const auto result = run({"--plugin", "a=" + sharing, "--plugin", "b=" + sharing, "firmware/hello.elf"});
+  EXPECT_TRUE(has(result.output, "Hello, world\nDisposed of 2\n")) << result.output;
+}
+
 TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
   for (const std::string fault : {"event", "end"}) {
     setenv("FAULT", fault.c_str(), 1);
@@ -137,9 +158,10 @@ TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
 
 TEST(Plugins, RefuseUnsuitableParameters) {
   const auto value = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.depth=12", "firmware/hello.elf"});
-  EXPECT_EQ(
-      value.errors,
-      "Warning: 'FAULTY.faulty.depth': value is out of range: '12', default value will be used instead\n");
+  EXPECT_TRUE(has(
+      value.output,
+      "Warning: parameter error: 'FAULTY.faulty.depth': invalid parameter value: '12', default value will be used instead"))
+      << value.output;
   const auto setting = run({"--plugin", "|speed=2|" + kFaulty, "-C", kIdle, "--simlimit", "0.001"});
   EXPECT_TRUE(setting.errors.starts_with("Warning: Unknown parameter |speed=2| for FAULTY.faulty\n"))
       << setting.errors;

@@ -58,6 +58,8 @@ KTControlProtocol& Component::control() {
   for (auto* command : {&control.run, &control.stop}) command->addDefaultBinding([] {});
   control.idle.addDefaultBinding([] {});
   publishPeerPort("$control", control);
+  // Whoever is idle tells all others that listen, and the engine.
+  if (auto* parent = dynamic_cast<Component*>(getParent())) parent->control().idle.bind(control.idle);
   return control;
 }
 
@@ -107,6 +109,7 @@ Port& Component::findPort(std::string_view path) const {
 
 Component& Component::addChild(std::unique_ptr<Component> child) {
   child->setParent(this);
+  if (child->control_) control().idle.bind(child->control_->idle);
   return *children_.emplace_back(std::move(child));
 }
 

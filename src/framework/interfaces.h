@@ -145,10 +145,30 @@ class SimpleComponentRegistry final : public ComponentRegistry {
   std::map<std::string, Entry, std::less<>> components_;
 };
 
+/// A model that has to be driven by itself while the simulation runs, steps or stops.
+class ControlTarget {
+ public:
+  virtual ~ControlTarget() = default;
+  /// Both answer whether the model has started.
+  virtual bool run() = 0;
+  virtual bool step(uint32_t count) = 0;
+  /// Asks it to stop at its next debug point. True when that takes time: it will halt later, and say so.
+  virtual bool debug_stop() = 0;
+  /// Whether it stands at a debug point.
+  virtual bool is_debuggable() = 0;
+};
+
 /// What a component is given of the simulation that it lives in. This base serves components without one.
 class SimulationContext {
  public:
   virtual ~SimulationContext() = default;
+
+  // For models that are control targets; one that has registered lives until the simulation ends.
+  virtual void registerControlTarget(ControlTarget&, const std::string& /*instance*/) {}
+  virtual void controlTargetHalted(ControlTarget&, bool /*atDebugPoint*/) {}
+  /// Lets the simulation run while this target takes so many steps.
+  virtual void stepControlTarget(ControlTarget&, uint32_t /*count*/) {}
+
   /// The engine as the component that offers the ports "kumoExec" and "simExec".
   virtual Component* getSimulationEngine() { return nullptr; }
   virtual eslapi::KUInterfaceRegistry* getGlobalInterface() { return nullptr; }

@@ -64,5 +64,21 @@ TEST(Numbers, ReadsKeyAndValue) {
   for (const char* text : {"a", "=b", "a= "}) EXPECT_FALSE(parseKeyValue(text)) << text;
 }
 
+TEST(Numbers, FitIntoTheirType) {
+  EXPECT_EQ(parseAs<int16_t>("32767"), 32767);
+  EXPECT_EQ(parseAs<int16_t>("0x7fff"), 32767);
+  EXPECT_EQ(parseAs<int16_t>("32768"), std::nullopt);
+  EXPECT_EQ(parseAs<int16_t>("-32768"), -32768);
+  EXPECT_EQ(parseAs<int16_t>("0xffffffffffffffff"), -1);
+  EXPECT_EQ(parseAs<uint16_t>("65536"), std::nullopt);
+  EXPECT_EQ(parseAs<uint32_t>("010"), 8u);
+  EXPECT_EQ(parseAs<int32_t>("12abc"), std::nullopt);
+  EXPECT_EQ(parseAs<int32_t>(""), 0);
+  EXPECT_EQ(parseAs<uint64_t>("18446744073709551615"), ~uint64_t{0});
+  EXPECT_EQ(parseAs<uint64_t>("18446744073709551616"), std::nullopt);
+  EXPECT_EQ(parseAs<bool>("off"), false);
+  EXPECT_EQ(parseAs<bool>("xyz"), std::nullopt);
+}
+
 }  // namespace
 }  // namespace kt

@@ -1,5 +1,6 @@
 #include "framework/tasks.h"
 
+#include <algorithm>
 #include <exception>
 
 namespace kt {
@@ -25,6 +26,17 @@ namespace {
 // Makes the queue while the program is loaded, on its main thread.
 [[maybe_unused]] const TaskQueue& made = TaskQueue::instance();
 }  // namespace
+
+void TaskQueue::addSynchronousThread(std::thread::id thread) {
+  const std::lock_guard lock(mutex_);
+  synchronousThreads_.push_back(thread);
+}
+
+bool TaskQueue::runsAtOnce() const {
+  if (isSimulationThread() || runsEverywhere_) return true;
+  const std::lock_guard lock(mutex_);
+  return std::ranges::find(synchronousThreads_, std::this_thread::get_id()) != synchronousThreads_.end();
+}
 
 bool TaskQueue::append(Task task) {
   {
@@ -54,7 +66,7 @@ void TaskQueue::withdraw(const void* owner) {
 }
 
 bool TaskQueue::run(const Work& work) {
-  if (isSimulationThread()) {
+  if (runsAtOnce()) {
     work();
     return true;
   }

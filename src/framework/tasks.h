@@ -12,8 +12,16 @@
 #include <thread>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace kt {
+
+/// Work as an object, for libraries that can't hand over a function.
+class Runnable {
+ public:
+  virtual ~Runnable() = default;
+  virtual void run() = 0;
+};
 
 /// The queue between the host threads at the edges and the simulation thread. Tasks run one at a time, in the
 /// order in which they came, and never while the queue's lock is held. The simulation thread serves the queue
@@ -29,13 +37,20 @@ class TaskQueue {
   void adoptCurrentThread() { simulationThread_ = std::this_thread::get_id(); }
   bool isSimulationThread() const { return simulationThread_ == std::this_thread::get_id(); }
 
+  /// Calls from this thread run on it from now on: it and the simulation thread never run at the same time.
+  void addSynchronousThread(std::thread::id thread);
+  /// Calls run on whatever thread they come from, until the process ends.
+  void runCallsEverywhere() { runsEverywhere_ = true; }
+  /// Whether a call of this thread needn't be brought to the simulation thread.
+  bool runsAtOnce() const;
+
   /// Queues work and doesn't wait. The owner can withdraw what hasn't run yet. False when the queue is
   /// closed.
   bool post(Work work, const void* owner = nullptr);
   void withdraw(const void* owner);
 
-  /// Runs work on the simulation thread and waits for its end; at once when that is the calling thread. An
-  /// exception comes back to the caller. False when the work was cancelled and hasn't run.
+  /// Runs work on the simulation thread and waits for its end; at once when the calling thread may do that.
+  /// An exception comes back to the caller. False when the work was cancelled and hasn't run.
   bool run(const Work& work);
 
   /// For the simulation thread: runs everything that is queued, and what comes in meanwhile.
@@ -72,7 +87,9 @@ class TaskQueue {
   bool serveOne(std::unique_lock<std::mutex>& lock);
 
   std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
-  std::mutex mutex_;  // guards all below
+  std::atomic<bool> runsEverywhere_ = false;
+  mutable std::mutex mutex_;  // guards all below
+  std::vector<std::thread::id> synchronousThreads_;
   std::condition_variable changed_;
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;

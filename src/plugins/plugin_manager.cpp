@@ -256,11 +256,13 @@ void PluginManager::leaveOut(std::string_view prefix) {
   for (Plugin& plugin : plugins_) plugin.isLeftOut |= plugin.name.starts_with(prefix);
 }
 
-bool PluginManager::instantiate() {
+void PluginManager::instantiate() {
   if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
-  for (Plugin& plugin : plugins_)
-    if (!plugin.isLeftOut) attempt("loading", plugin.file, [&] { instantiate(plugin); });
-  return enter(PluginPhase::InitialPluginLoadingComplete) && enter(PluginPhase::PluginsConnectToPlugins);
+  for (Plugin& plugin : plugins_) {
+    if (plugin.isLeftOut) continue;
+    const bool isMade = attempt("loading", plugin.file, [&] { instantiate(plugin); });
+    if (isMade && isVerbose()) std::cout << "Registering plug-in '" << plugin.name << "'." << std::endl;
+  }
 }
 
 void PluginManager::instantiate(Plugin& plugin) {
@@ -270,8 +272,10 @@ void PluginManager::instantiate(Plugin& plugin) {
     const auto description = ParameterInfo::of(info);
     auto value = isFixed ? parseSetting(description, text, fault) : description.parse(text, fault);
     if (!value) {
-      std::cerr << "Warning: '" << info.name.view() << "': " << fault << ": '" << text
-                << "', default value will be used instead" << std::endl;
+      if (warnOfParameter) {
+        warnOfParameter("'" + info.name.str() + "': invalid parameter value: '" + text +
+                        "', default value will be used instead");
+      }
       value = description.defaultValue;
     }
     values.push_back(description.record(*value));
@@ -301,15 +305,11 @@ std::vector<std::pair<std::string, eslapi::KUMO*>> PluginManager::debugViews() {
       if (!plugin.parameterView) plugin.parameterView = std::make_unique<ParameterView>(*parameters);
       view = plugin.parameterView.get();
     }
-    if (view) views.emplace_back(plugin.name, view);
+    if (!view) continue;
+    views.emplace_back(plugin.name, view);
+    if (isVerbose()) std::cout << "Adding plug-in '" << plugin.name << "' as target." << std::endl;
   }
   return views;
-}
-
-bool PluginManager::attach() {
-  if (auto* traces = ComponentRegistry::obtain<KTTraceManager>(&simulation_, "qtrRegistry"))
-    registerAs(offered_, traces);
-  return enter(PluginPhase::RegisterInstances);
 }
 
 eslapi::KUMOReturn_t PluginManager::tell(QTR::v0::PluginInstance& plugin, PluginPhase phase) {
@@ -322,6 +322,8 @@ eslapi::KUMOReturn_t PluginManager::tell(QTR::v0::PluginInstance& plugin, Plugin
 }
 
 bool PluginManager::enter(PluginPhase phase) {
+  if (auto* traces = ComponentRegistry::obtain<KTTraceManager>(&simulation_, "qtrRegistry"))
+    registerAs(offered_, traces);
   bool isGood = true;
   for (Plugin& plugin : plugins_) {
     if (!plugin.instance) continue;

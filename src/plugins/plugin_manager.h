@@ -28,6 +28,8 @@ class PluginManager {
   std::map<std::string, QTR::v0::PluginFactory*> builtIn;
   /// Gives the factory of a library that has a Sorel plug-in's entry point.
   std::function<QTR::v0::PluginFactory&(const std::string& path)> openSorelPlugin;
+  /// Gets the warnings about parameters. They aren't failures.
+  std::function<void(const std::string& text)> warnOfParameter;
 
   /// Loads the plug-ins that QN_TRACE_PLUGINS and QN_PLUGINS name, separated by semicolons.
   void loadFromEnvironment();
@@ -46,12 +48,13 @@ class PluginManager {
 
   /// Plug-ins whose names start like this are never made; their parameters stay.
   void leaveOut(std::string_view prefix);
-  /// Makes the plug-ins and lets them find each other, before there is a platform. False when one refuses.
-  bool instantiate();
+  /// Makes the plug-ins, before there is a platform.
+  void instantiate();
+  /// Tells the plug-ins of a phase, in which they find each other or attach to the platform. False when one
+  /// refuses.
+  bool enter(QTR::PluginPhase phase);
   /// The views that plug-ins offer to debuggers, by name.
   std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews();
-  /// Lets them attach to the platform, before it runs. False when one refuses.
-  bool attach();
   /// Tells them that the run is over, or only those whose names start like this.
   void release(std::string_view prefix = {});
 
@@ -81,7 +84,6 @@ class PluginManager {
   void applySettings(Plugin& plugin, const Settings& settings);
   Parameter* findParameter(std::string_view name);
   void instantiate(Plugin& plugin);
-  bool enter(QTR::PluginPhase phase);
   eslapi::KUMOReturn_t tell(QTR::v0::PluginInstance& plugin, QTR::PluginPhase phase);
 
   /// Does something with a plug-in. False when that throws; the reason is reported.

@@ -18,6 +18,7 @@
 #include "runtime/kumo_plugin.h"
 #include "runtime/options.h"
 #include "runtime/parameter_listing.h"
+#include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 
 namespace scx {
@@ -381,12 +382,20 @@ void CommandLine::setCpiFile(Text file) {
 }
 
 void CommandLine::loadPlugins() {
+  constexpr Trace trace("SimulationEngine");
+  const auto value = [](const char* variable) {
+    const char* const text = std::getenv(variable);
+    return text ? text : "(null)";
+  };
+  trace("loadPlugins(): QN_PLUGINS='%s', QN_TRACE_PLUGINS='%s'", value("QN_PLUGINS"),
+        value("QN_TRACE_PLUGINS"));
   engine.plugins.loadFromEnvironment();
   for (Text argument : plugins) {
     const std::string path = argument.substr(argument.find_last_of("|=") + 1);
     if (!path.starts_with("<<")) {
       requireFile(path, ": '" + argument + "': plug-in not found with path: " + path);
     }
+    trace("loadPlugin('%s')", argument.c_str());
     engine.plugins.load(argument);
   }
   engine.plugins.load(kKUMOServerRequest);

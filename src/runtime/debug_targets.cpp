@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "framework/text.h"
+#include "framework/glob.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
 namespace {
 
-constexpr const char* kTitle = "SimulationEngine";
+constexpr Trace trace("SimulationEngine");
 
 /// Instance names leave the platform's name out: there is only one platform.
 std::string_view withoutPlatform(std::string_view instance) {
@@ -22,27 +22,51 @@ void DebugTargets::describe(const std::string& platformName,
   targets_.reserve(instances.size());
   for (const kt::DescribedInstance& instance : instances) {
     const kt::ComponentType& type = *instance.type;
-    targets_.push_back({{.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path),
-                         .targetName = type.name,
-                         .componentType = type.kind,
-                         .version = type.version,
-                         .description = type.description,
-                         .numberOfParameters = uint32_t(instance.parameters.size()),
-                         .executesSoftware = type.executesSoftware}});
+    enter({.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path),
+           .targetName = type.name,
+           .componentType = type.kind,
+           .version = type.version,
+           .description = type.description,
+           .numberOfParameters = uint32_t(instance.parameters.size()),
+           .executesSoftware = type.executesSoftware},
+          nullptr);
   }
 }
 
-void DebugTargets::add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView) {
-  targets_.push_back({{simulationName_ + "." + name, name, componentType}, &debugView});
+void DebugTargets::enter(Info info, eslapi::KUMO* debugView) {
+  info.id = targets_.empty() ? 0 : targets_.back().info.id + 1;
+  trace("registerTarget(%p): instanceName='%s', id=%u, targetName='%s', componentType='%s'",
+        static_cast<void*>(debugView), info.instanceName.c_str(), info.id, info.targetName.c_str(),
+        info.componentType.c_str());
+  targets_.push_back({std::move(info), debugView, debugView});
+}
+
+bool DebugTargets::add(Info info, eslapi::KUMO& debugView) {
+  const auto isTaken = [&info](const Target& target) {
+    return target.info.instanceName == info.instanceName;
+  };
+  if (std::ranges::any_of(targets_, isTaken)) {
+    getReportHandler().warning(info.instanceName.c_str(), "target already registered");
+    return false;
+  }
+  enter(std::move(info), &debugView);
+  return true;
+}
+
+void DebugTargets::registerTarget(Info info, eslapi::KUMO& debugView) {
+  if (add(std::move(info), debugView)) targets_.back().isFromOutside = true;
+}
+
+void DebugTargets::unregisterTarget(const std::string& instance) {
+  trace("unregisterTarget('%s')", instance.c_str());
+  std::erase_if(targets_, [&](const Target& target) { return target.info.instanceName == instance; });
 }
 
 void DebugTargets::attach(const kt::KUMOMap& debugViews) {
   for (Target& target : targets_) {
     auto found = debugViews.find(target.info.instanceName);
     if (found != debugViews.end()) target.debugView = eslapi::obtain<eslapi::KUMO>(found->second);
-    if (!target.debugView)
-      getReportHandler().info_at(scx_report_handler::kTrace, kTitle, "init(): skipping '%s'",
-                                 target.info.instanceName.c_str());
+    if (!target.debugView) trace("init(): skipping '%s'", target.info.instanceName.c_str());
   }
   std::erase_if(targets_, [](const Target& target) { return !target.debugView; });
   for (uint32_t id = 0; id < targets_.size(); ++id) {
@@ -80,6 +104,14 @@ const DebugTargets::Target* DebugTargets::find(std::string_view instance) const 
   return found == targets_.end() ? nullptr : &*found;
 }
 
+const DebugTargets::Target* DebugTargets::findOutside(const std::string& pattern) const {
+  auto found = std::ranges::find_if(targets_, [&](const Target& target) {
+    return target.isFromOutside &&
+           (target.info.instanceName == pattern || kt::GlobStyleMatch(pattern, target.info.instanceName));
+  });
+  return found == targets_.end() ? nullptr : &*found;
+}
+
 const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* ownView) const {
   auto found = std::ranges::find(targets_, ownView, &Target::ownView);
   return found == targets_.end() ? nullptr : &*found;
@@ -110,7 +142,14 @@ void DebugTargets::forgetCallbacks() {
   callbacks_.clear();
 }
 
+eslapi::KUInterface* DebugTargets::ObtainInterface(const char* name, uint32_t minRevision,
+                                                   uint32_t* actualRevision) {
+  trace("ObtainInterface()");
+  return registry.ObtainInterface(name, minRevision, actualRevision);
+}
+
 void DebugTargets::Release(bool shutdown) {
+  trace("Release(shutdown=%s)", shutdown ? "true" : "false");
   {
     std::lock_guard lock(mutex_);
     if (debuggers_ > 0) --debuggers_;
@@ -120,11 +159,13 @@ void DebugTargets::Release(bool shutdown) {
 }
 
 void DebugTargets::AddCallbackObject(eslapi::KUMOSimulationCallback* callback) {
+  trace("AddCallbackObject(callbackObj=%p)", static_cast<void*>(callback));
   std::lock_guard lock(mutex_);
   if (callback) callbacks_.push_back(callback);
 }
 
 void DebugTargets::RemoveCallbackObject(eslapi::KUMOSimulationCallback* callback) {
+  trace("RemoveCallbackObject(callbackObj=%p)", static_cast<void*>(callback));
   std::lock_guard lock(mutex_);
   std::erase(callbacks_, callback);
 }
@@ -132,20 +173,28 @@ void DebugTargets::RemoveCallbackObject(eslapi::KUMOSimulationCallback* callback
 eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t desiredNumberOfTargetInfos,
                                                   eslapi::KUMOTargetInfo_t* targetInfos,
                                                   uint32_t* actualNumberOfTargetInfos) {
+  trace("GetTargetInfos(desiredNumberOfTargetInfos=%u)", desiredNumberOfTargetInfos);
   if (!targetInfos || !actualNumberOfTargetInfos) return eslapi::KUMO_STATUS_IllegalArgument;
   uint32_t& count = *actualNumberOfTargetInfos = 0;
   for (size_t i = startIndex; i < targets_.size() && count < desiredNumberOfTargetInfos; ++i) {
     auto& info = targetInfos[count++] = record(targets_[i].info);
     info.instanceName = std::string(withoutPlatform(info.instanceName));
+    trace(
+        "GetTargetInfos(%p): instanceName='%s', id=%u, targetName='%s', executesSoftware=%s, componentType='%s'",
+        static_cast<void*>(targetInfos), info.instanceName.c_str(), info.id, info.targetName.c_str(),
+        info.executesSoftware ? "true" : "false", info.componentType.c_str());
   }
   return eslapi::KUMO_STATUS_OK;
 }
 
 eslapi::KUMO* DebugTargets::GetTarget(uint32_t id) {
-  return id < targets_.size() ? targets_[id].debugView : nullptr;
+  trace("GetTarget(id=%u)", id);
+  const auto found = std::ranges::find(targets_, id, [](const Target& target) { return target.info.id; });
+  return found == targets_.end() ? nullptr : found->debugView;
 }
 
 void DebugTargets::Release() {
+  trace("Release()");
   std::lock_guard lock(mutex_);
   callbacks_.clear();
   debuggers_ = 0;
@@ -154,6 +203,7 @@ void DebugTargets::Release() {
 eslapi::KUMOReturn_t DebugTargets::GetSimulationFactories(uint32_t, uint32_t,
                                                           uint32_t* actualNumberOfFactories,
                                                           eslapi::KUMOSimulationFactory** factories) {
+  trace("GetSimulationFactories()");
   return actualNumberOfFactories && factories ? eslapi::KUMO_STATUS_CmdNotSupported
                                               : eslapi::KUMO_STATUS_IllegalArgument;
 }
@@ -162,6 +212,7 @@ eslapi::KUMOReturn_t DebugTargets::GetSimulationInfos(uint32_t startIndex,
                                                       uint32_t desiredNumberOfSimulations,
                                                       eslapi::KUMOSimulationInfo_t* simulationInfos,
                                                       uint32_t* actualNumberOfSimulations) {
+  trace("GetSimulationInfos()");
   if (!simulationInfos || !actualNumberOfSimulations || desiredNumberOfSimulations == 0)
     return eslapi::KUMO_STATUS_IllegalArgument;
   *actualNumberOfSimulations = startIndex == 0 ? 1 : 0;
@@ -171,6 +222,7 @@ eslapi::KUMOReturn_t DebugTargets::GetSimulationInfos(uint32_t startIndex,
 
 eslapi::KUMOSimulation* DebugTargets::SelectSimulation(uint32_t simulationId, eslapi::KUMOErrorCallback*,
                                                        eslapi::KUMOSimulationCallback* callback) {
+  trace("SelectSimulation(simulationId=%u)", simulationId);
   if (simulationId != 0) return nullptr;
   AddCallbackObject(callback);
   std::lock_guard lock(mutex_);

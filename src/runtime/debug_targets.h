@@ -36,6 +36,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     eslapi::KUMO* debugView = nullptr;  // for everyone who looks at the target
     eslapi::KUMO* ownView = nullptr;    // the component's own, the same unless there is a front
     std::unique_ptr<eslapi::KUMO> front = nullptr;
+    bool isFromOutside = false;  // the embedding program's
   };
 
   DebugTargets(std::string simulationName, std::function<void()> shutdown)
@@ -46,8 +47,13 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
 
   /// Enters the instances of a platform that doesn't exist yet.
   void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
-  /// Enters something beside the platform that debuggers can look at.
-  void add(const std::string& name, const std::string& componentType, eslapi::KUMO& debugView);
+  /// Enters something beside the platform that debuggers can look at. False, after a warning, when its name
+  /// is taken.
+  bool add(Info info, eslapi::KUMO& debugView);
+  // For the program that embeds the platform: targets of its own, which keep their view until they are taken
+  // back. Neither is possible while debuggers are connected.
+  void registerTarget(Info info, eslapi::KUMO& debugView);
+  void unregisterTarget(const std::string& instance);
   /// Makes what stands before a target's debug view, sees every call to it and passes them on, as a log does.
   /// Null for nothing. It must be set before attach().
   std::function<std::unique_ptr<eslapi::KUMO>(const std::string& instance, eslapi::KUMO& debugView)>
@@ -62,6 +68,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   std::span<const Target> all() const { return targets_; }
   /// By the full instance name, or the name without the platform's.
   const Target* find(std::string_view instance) const;
+  /// A target of the embedding program, by its name or a pattern.
+  const Target* findOutside(const std::string& pattern) const;
   /// By the view that the component itself has.
   const Target* find(const eslapi::KUMO* ownView) const;
   std::vector<const Target*> processors() const;
@@ -77,9 +85,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   eslapi::KUInterfaceRegistry registry{"scx::SimulationEngine::m_kumoSimulationInterfaceRegistry"};
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
-                                       uint32_t* actualRevision) override {
-    return registry.ObtainInterface(name, minRevision, actualRevision);
-  }
+                                       uint32_t* actualRevision) override;
   void Release(bool shutdown) override;
   void AddCallbackObject(eslapi::KUMOSimulationCallback* callback) override;
   void RemoveCallbackObject(eslapi::KUMOSimulationCallback* callback) override;
@@ -99,6 +105,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
                                            eslapi::KUMOSimulationCallback* callback) override;
 
  private:
+  void enter(Info info, eslapi::KUMO* debugView);
+
   const std::string simulationName_;
   const std::function<void()> shutdown_;
   std::vector<Target> targets_;

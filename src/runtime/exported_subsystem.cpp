@@ -2,11 +2,15 @@
 
 #include <cstdio>
 
+#include "framework/tasks.h"
 #include "runtime/report_handler.h"
+#include "runtime/scheduler/support.h"
 #include "runtime/simulation_engine.h"
 
 namespace scx {
 namespace {
+
+constexpr Trace trace("ExportedVirtualSubsystem");
 
 /// Components may leave a behaviour out, and before the platform is instantiated there are none.
 template <class Behaviour, class... Arguments>
@@ -23,14 +27,23 @@ ExportedVirtualSubsystem::ExportedVirtualSubsystem(std::string name, const kt::C
       name_(std::move(name)),
       type_(type),
       engine_(getSimulationEngine()) {
-  control_.quit.addBinding([this] { engine_.requestShutdown(); });
+  trace("ExportedVirtualSubsystem(name='%s')", name_.c_str());
+  control_.quit.addBinding([this] {
+    trace("controlPortQuit('%s')", name_.c_str());
+    engine_.requestShutdown();
+  });
   control_.message.addBinding(
       [this](const std::string& text, int severity) { controlPortMessage(text, severity); });
+  // A component that works for long lets debuggers have their turn.
+  control_.idle.addBinding([] {
+    while (!guarded("ExportedVirtualSubsystem", "task", [] { kt::TaskQueue::instance().serve(); })) {
+    }
+  });
   engine_.registerSubsystem(*this);
 }
 
 ExportedVirtualSubsystem::~ExportedVirtualSubsystem() {
-  trace("~ExportedVirtualSubsystem");
+  trace("~ExportedVirtualSubsystem('%s')", name_.c_str());
   engine_.unregisterSubsystem(*this);
   if (isReset_ && !isTerminated_) {
     disconnect();
@@ -38,58 +51,56 @@ ExportedVirtualSubsystem::~ExportedVirtualSubsystem() {
   }
 }
 
-void ExportedVirtualSubsystem::trace(const char* step) {
-  getReportHandler().info_at(scx_report_handler::kTrace, "ExportedVirtualSubsystem", "%s('%s')", step,
-                             name_.c_str());
-}
-
 void ExportedVirtualSubsystem::instantiate() {
-  trace("instantiate");
+  trace("instantiate('%s')", name_.c_str());
   component_ = type_.instantiate(name_, &engine_, parameters.given());
   control_.connectTo(component_->control());
 }
 
 void ExportedVirtualSubsystem::configure() {
-  trace("configure");
+  trace("configure('%s')", name_.c_str());
   send(control_.configure, parameters.given());
 }
 
 void ExportedVirtualSubsystem::init() {
-  trace("init");
+  trace("init('%s')", name_.c_str());
   send(control_.init);
 }
 
 void ExportedVirtualSubsystem::interconnect() {
-  trace("interconnect");
+  trace("interconnect('%s')", name_.c_str());
   send(control_.interconnect);
 }
 
 kt::KUMOMap ExportedVirtualSubsystem::populateKumoMap() {
-  trace("populateKumoMap");
+  trace("populateKumoMap('%s')", name_.c_str());
   kt::KUMOMap debugViews;
   send(control_.populateKUMOMap, debugViews, "");
+  for (const auto& [name, interface] : debugViews) {
+    trace("populateKumoMap('%s'): '%s'=%p", name_.c_str(), name.c_str(), static_cast<void*>(interface));
+  }
   return debugViews;
 }
 
 void ExportedVirtualSubsystem::reset() {
-  trace("reset");
+  trace("reset('%s')", name_.c_str());
   send(control_.reset, 0);
   isReset_ = true;
   parameters.platformIsReset();
 }
 
 void ExportedVirtualSubsystem::interrupt() {
-  trace("interrupt");
+  trace("interrupt('%s')", name_.c_str());
   send(control_.interrupt);
 }
 
 void ExportedVirtualSubsystem::disconnect() {
-  trace("disconnect");
+  trace("disconnect('%s')", name_.c_str());
   send(control_.disconnect);
 }
 
 void ExportedVirtualSubsystem::terminate() {
-  trace("terminate");
+  trace("terminate('%s')", name_.c_str());
   isTerminated_ = true;
   send(control_.terminate);
 }
@@ -97,6 +108,7 @@ void ExportedVirtualSubsystem::terminate() {
 void ExportedVirtualSubsystem::idle() { send(control_.idle); }
 
 void ExportedVirtualSubsystem::controlPortMessage(std::string_view text, int severity) {
+  trace("controlPortMessage('%s')", name_.c_str());
   if (text.ends_with('\n')) text.remove_suffix(1);
   try {
     engine_.message(std::string(text), severity);

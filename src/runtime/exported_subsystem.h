@@ -36,7 +36,7 @@ class ExportedVirtualSubsystem {
   void disconnect();
   void terminate();
 
-  /// Lets the components do what they do while the simulation stands still.
+  /// Lets the components do what they do while the simulation stands still, and debuggers, too.
   void idle();
 
   const std::vector<kt::DescribedInstance> instances;
@@ -45,7 +45,6 @@ class ExportedVirtualSubsystem {
 
  private:
   void controlPortMessage(std::string_view text, int severity);
-  void trace(const char* step);
 
   const std::string name_;
   const kt::ComponentType& type_;

@@ -6,6 +6,7 @@
 
 #include "framework/interfaces.h"
 #include "runtime/exported_subsystem.h"
+#include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 
 namespace scx {
@@ -19,10 +20,22 @@ class PlatformModule final : public sc_core::sc_module {
   const char* kind() const override { return kind_.c_str(); }
 
  private:
-  void before_end_of_elaboration() override { getSimulationEngine().connect(); }
-  void end_of_elaboration() override { getSimulationEngine().init(); }
-  void start_of_simulation() override { getSimulationEngine().reset(); }
-  void end_of_simulation() override { getSimulationEngine().end(); }
+  void before_end_of_elaboration() override {
+    Trace("scx_evs_base")("before_end_of_elaboration('%s')", name());
+    getSimulationEngine().connect();
+  }
+  void end_of_elaboration() override {
+    Trace("scx_module_base")("end_of_elaboration('%s')", name());
+    getSimulationEngine().init();
+  }
+  void start_of_simulation() override {
+    Trace("scx_evs_base")("start_of_simulation('%s')", name());
+    getSimulationEngine().reset();
+  }
+  void end_of_simulation() override {
+    Trace("scx_module_base")("end_of_simulation('%s')", name());
+    getSimulationEngine().end();
+  }
 
   const std::string kind_;
   ExportedVirtualSubsystem platform_;

@@ -6,6 +6,7 @@ namespace scx {
 namespace {
 
 constexpr const char* kTitle = "parameter error";
+constexpr Trace trace("ExportedVirtualSubsystem");
 
 }  // namespace
 
@@ -47,6 +48,7 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     getReportHandler().warning(kTitle, "'%s': %s: '%s'", shown.c_str(), fault.c_str(), text.c_str());
     return false;
   };
+  if (info->change == kt::Change::AtRunTime) trace("setRunTimeParam('%s', '%s')", name.c_str(), text.c_str());
   std::string fault;
   const auto value = info->parse(text, fault);
   if (!value) return refuse(fault);
@@ -66,6 +68,7 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   auto found = find(fullName);
   if (found == infos_.end()) return false;
   const auto& [name, info] = *found;
+  if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
   if (isLive(*info)) return getLive(name, *info, value);
   if (!given_[name].getText(value)) value = info->defaultText();
   return true;
@@ -83,6 +86,7 @@ bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInf
     return false;
   }
   value = info.valueOf(record).text;
+  trace("getRunTimeParam('%s'): '%s'", name.c_str(), value.c_str());
   return true;
 }
 

@@ -13,6 +13,8 @@ namespace {
 
 using Target = DebugTargets::Target;
 
+constexpr Trace trace("KUMOUtils");
+
 /// What an option says when it names no instance and there isn't exactly one processor.
 struct OnlyProcessorTexts {
   const char* title;
@@ -85,10 +87,14 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
                        processors.empty() ? "" : processors[0]->info.instanceName.c_str());
       continue;
     }
-    if (const std::string error = setBreakpoint(*target->debugView, address, thread); !error.empty())
-      report.warning(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
-                     static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                     error.c_str());
+    trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
+          thread ? "true" : "false", thread.value_or(0));
+    const std::string error = setBreakpoint(*target->debugView, address, thread);
+    if (error.empty()) continue;
+    trace("bptSet(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
+    report.warning(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
+                   static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                   error.c_str());
   }
 }
 
@@ -105,10 +111,13 @@ void setStartAddresses(const DebugTargets& targets, const std::vector<RunSetting
         report.warning(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
       continue;
     }
-    if (const std::string error = setProgramCounter(*target->debugView, address); !error.empty())
-      report.warning(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
-                     static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                     error.c_str());
+    trace("setPC(addr_=%#llx)", static_cast<unsigned long long>(address));
+    const std::string error = setProgramCounter(*target->debugView, address);
+    if (error.empty()) continue;
+    trace("setPC(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
+    report.warning(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
+                   static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                   error.c_str());
   }
 }
 

@@ -1,6 +1,7 @@
 #include "runtime/program_loader.h"
 
 #include <array>
+#include <cstring>
 #include <fstream>
 #include <optional>
 #include <stdexcept>
@@ -16,6 +17,16 @@ namespace {
 
 constexpr const char* kApplicationTitle = "load application failed";
 constexpr const char* kDataTitle = "load data failed";
+constexpr Trace trace("ExportedVirtualSubsystem");
+
+/// A target of the embedding program loads in its own way.
+void loadOutside(const DebugTargets::Target& target, const std::string& file) {
+  if (const auto status = target.debugView->KUMOExecLoadApplication(file.c_str(), true, false, nullptr)) {
+    getReportHandler().warning(kApplicationTitle, "'%s': target instance '%s': %s", file.c_str(),
+                               target.info.instanceName.c_str(),
+                               errorText(*target.debugView, status).c_str());
+  }
+}
 
 /// The value of a processor's program counter, as it stands in the register.
 std::optional<eslapi::KUMORegValue_t> readProgramCounter(eslapi::KUMO& processor) {
@@ -49,6 +60,7 @@ void ProgramLoader::loadData(const std::string& instance, const std::string& fil
 }
 
 void ProgramLoader::loadPending() {
+  trace("loadPendingApplicationsAndData('%s')", platformName_.c_str());
   isReset_ = true;
   for (const Application& request : std::exchange(applications_, {}))
     if (breathe_()) load(request);
@@ -60,7 +72,8 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
                                                   const std::string& file) const {
   auto& report = getReportHandler();
   if (instance == "*" || instance == "*.*") {
-    const Targets all = targets_.processors();
+    Targets all = targets_.processors();
+    std::erase_if(all, [](const auto* target) { return target->isFromOutside; });
     if (all.empty())
       report.warning(("load " + what + " failed").c_str(), "'%s': no instance found to load %s", file.c_str(),
                      what.c_str());
@@ -77,6 +90,8 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
     try {
       for (const auto* processor : targets_.processors())
         if (kt::GlobStyleMatch(fullPath, processor->info.instanceName)) found.push_back(processor);
+      if (found.empty())
+        if (const auto* outside = targets_.findOutside(instance)) found.push_back(outside);
     } catch (const std::runtime_error& badPattern) {
       report.warning("target instance not found", "'%s': %s", fullPath.c_str(), badPattern.what());
       return {};
@@ -91,8 +106,10 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
 void ProgramLoader::load(const Application& request) {
   const char* file = request.file.c_str();
   auto& report = getReportHandler();
+  trace("loadApplication('%s.%s', '%s')", platformName_.c_str(), request.instance.c_str(), file);
   const Targets targets = findTargets(request.instance, "application", request.file);
   if (targets.empty()) return;
+  if (targets[0]->isFromOutside) return loadOutside(*targets[0], request.file);
 
   // The first processor loads the image; the others only start where it starts.
   eslapi::KUMO& loader = *targets[0]->debugView;
@@ -105,6 +122,7 @@ void ProgramLoader::load(const Application& request) {
                    errorText(loader, status).c_str());
     return;
   }
+  trace("loadApplication(): '%s' on '%s' done", command.c_str(), loaderName);
   if (targets.size() == 1) return;
   auto pc = readProgramCounter(loader);
   if (!pc) {
@@ -118,12 +136,18 @@ void ProgramLoader::load(const Application& request) {
                      targets[i]->info.instanceName.c_str());
       return;
     }
+    uint64_t address = 0;
+    std::memcpy(&address, pc->bytes.data(), sizeof address);
+    trace("loadApplication(): PC set to 0x%08llX on '%s'", static_cast<unsigned long long>(address),
+          targets[i]->info.instanceName.c_str());
   }
 }
 
 void ProgramLoader::load(const Data& request) {
   const char* file = request.file.c_str();
   auto& report = getReportHandler();
+  trace("loadData('%s.%s', '%s', '%s')", platformName_.c_str(), request.instance.c_str(), file,
+        request.address.c_str());
   const Targets targets = findTargets(request.instance, "data", request.file);
   if (targets.empty()) return;
   eslapi::KUMO& target = *targets[0]->debugView;
@@ -160,15 +184,16 @@ void ProgramLoader::load(const Data& request) {
   while (breathe_()) {
     in.read(reinterpret_cast<char*>(chunk.data()), chunk.size());
     const auto size = uint32_t(in.gcount());
-    if (size == 0) return;
+    if (size == 0) break;
     uint32_t written = 0;
     if (target.KUMOMemWrite(address, size, 1, chunk.data(), &written, false) || written < size) {
       report.warning(kDataTitle, "'%s': instance '%s': error writing to memory at address 0x%08llX", file,
                      name, static_cast<unsigned long long>(address.location.addr));
-      return;
+      break;
     }
     address.location.addr += size;
   }
+  trace("loadData(): KUMOMemWrite on '%s' done", name);
 }
 
 }  // namespace scx

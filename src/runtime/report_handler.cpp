@@ -187,6 +187,14 @@ void scx_report_handler::fatal(ReportTitle title, const char* format, ...) {
   va_end(arguments);
 }
 
+void Trace::operator()(const char* format, ...) const {
+  if (!current || current->verbosity() < scx_report_handler::kTrace) return;
+  va_list arguments;
+  va_start(arguments, format);
+  current->report(sc_core::SC_INFO, title_, format, arguments);
+  va_end(arguments);
+}
+
 scx_report_handler& getReportHandler() {
   if (current) return *current;
   std::fputs("Fatal: simulation not properly initialized: did you forget to call scx_initialize()?\n",

@@ -29,6 +29,8 @@ struct ReportTitle {
 /// how much is shown; with QN_SCX_ENABLE_ASYNC_REPORT a thread of its own shows it, so that a slow console
 /// doesn't hold up the simulation. An error counts towards the exit code of the program.
 class scx_report_handler {
+  friend class Trace;
+
  public:
   static constexpr int kAnnouncement = 200;  // shown unless the user asked for less
   static constexpr int kTrace = 500;         // the program's own steps
@@ -54,6 +56,19 @@ class scx_report_handler {
 
   std::mutex mutex_;  // SystemC's counters know nothing of threads
   std::unique_ptr<Display> display_;
+};
+
+/// The program's own steps, shown with QN_SCX_VERBOSITY_LEVEL=500. A line that is off costs one test.
+///
+///   constexpr Trace trace("SimulationEngine");
+///   trace("loadPlugin('%s')", name);
+class Trace {
+ public:
+  constexpr explicit Trace(const char* title) : title_(title) {}
+  [[gnu::format(printf, 2, 3)]] void operator()(const char* format, ...) const;
+
+ private:
+  const char* const title_;
 };
 
 /// The process's report handler, which lives as long as the simulation controller. Ends the program with a

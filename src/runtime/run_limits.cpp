@@ -9,14 +9,19 @@
 #include <limits>
 #include <mutex>
 
+#include "runtime/report_handler.h"
+
 namespace scx {
 namespace {
 
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
+constexpr Trace trace("SimulationEngine");
+
 /// The reason to end the run, or null when it was told to stop watching.
 const char* watch(std::stop_token stop, double cpuTimeLimit, double runTimeLimit) {
+  trace("runThread(): CPU time=%g, Run time=%g", cpuTimeLimit, runTimeLimit);
   auto cpuTime = [] {
     auto [user, system] = getProcessTimes();
     return user + system;

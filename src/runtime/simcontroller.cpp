@@ -15,6 +15,8 @@
 namespace scx {
 namespace {
 
+constexpr Trace trace("scx_simcontroller");
+
 std::chrono::milliseconds stopPeriod() {
   const char* text = std::getenv("QN_SCX_STOP_PERIOD");
   return std::chrono::milliseconds(text ? std::max(1, std::atoi(text)) : 20);
@@ -43,9 +45,6 @@ class scx_simcontroller final : public scx_simcontrol_if {
   void pause();
   void stopSystemC();
   void notifyAll(void (scx_simcallback_if::*notification)());
-  void trace(const char* text) {
-    reports_.info_at(scx_report_handler::kTrace, "scx_simcontroller", "%s", text);
-  }
   bool has(Status status) {
     std::lock_guard lock(mutex_);
     return status_ == status;
@@ -101,6 +100,7 @@ void scx_simcontroller::shutdown() {
 }
 
 void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) {
+  trace("stop_acknowledge(runnable=%p)", static_cast<void*>(&runnable));
   std::unique_lock lock(mutex_);
   runnable.clearStopRequest();
   if (status_ == Status::Running && !std::exchange(runPending_, false)) {
@@ -129,6 +129,7 @@ void scx_simcontroller::stopSystemC() {
 
 void scx_simcontroller::pause() {
   notifyAll(&scx_simcallback_if::notify_stopped);
+  trace("debuggable");
   while (has(Status::Stopped)) {
     bool resumed = false;
     guarded("scx_simcontroller", "task", [&] {

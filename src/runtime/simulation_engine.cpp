@@ -1,17 +1,19 @@
 #include "runtime/simulation_engine.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <tuple>
 
 #include "debug/kumo/call_log.h"
 #include "framework/file_descriptor.h"
 #include "framework/numbers.h"
+#include "framework/singleton_registry.h"
 #include "framework/tasks.h"
-#include "framework/text.h"
 #include "framework/version.h"
 #include "plugins/built_in.h"
 #include "runtime/checkpoints.h"
@@ -26,25 +28,41 @@
 namespace scx {
 namespace {
 
-constexpr const char* kTitle = "SimulationEngine";
+constexpr Trace trace("SimulationEngine");
 
 std::unique_ptr<SimulationEngine> theEngine;
 
+const char* answer(bool value) { return value ? "true" : "false"; }
+
+constexpr const char* kMarshallingIsOff =
+    "Marshalling Sorel and KUMO function calls onto the simulation thread is globally\n"
+    "disabled because QN_SCX_DISABLE_KUMO_PROXYING is set to 1.\n"
+    "This is only safe when calling Sorel or KUMO functions from threads which are\n"
+    "inherently synchronized with the simulation thread (e.g. while the simulation\n"
+    "thread is blocked by a surrounding tool).\n"
+    "Calling Sorel or KUMO functions from threads without any additional\n"
+    "synchronization will lead to random crashes or other misbehavior.\n"
+    "The intended way is to not set this environment variable and instead declare\n"
+    "each thread that is inherently synchronous with the simulation thread by\n"
+    "calling scx_register_synchronous_thread(). For these threads the marshalling is\n"
+    "then disabled.";
+
+}  // namespace
+
 /// Prints what target programs say through the debug interface.
-class TargetConsole final : public eslapi::KUMOCallbackObj {
+class SimulationEngine::TargetConsole final : public eslapi::KUMOCallbackObj {
+ public:
+  bool isSilent = false;
+
+ private:
   void doString(const char* text) override {
-    if (text) std::cout << text << std::flush;
+    if (text && !isSilent) std::cout << text << std::flush;
   }
 };
 
-template <typename... Arguments>
-void trace(const char* format, Arguments... arguments) {
-  auto& report = getReportHandler();
-  if (report.verbosity() >= scx_report_handler::kTrace)
-    report.info_at(scx_report_handler::kTrace, kTitle, "%s", kt::formatText(format, arguments...).c_str());
+void scx_register_synchronous_thread(std::thread::id thread) {
+  kt::TaskQueue::instance().addSynchronousThread(thread);
 }
-
-}  // namespace
 
 SimulationEngine& getSimulationEngine() {
   if (theEngine) return *theEngine;
@@ -54,29 +72,37 @@ SimulationEngine& getSimulationEngine() {
 }
 
 void SimulationEngine::create(const std::string& name, scx_simcontrol_if& controller) {
+  trace("create('%s', %p)", name.c_str(), static_cast<void*>(&controller));
   if (!theEngine) theEngine.reset(new SimulationEngine(name, controller));
 }
 
-void SimulationEngine::destroy() { theEngine.reset(); }
+void SimulationEngine::destroy() {
+  trace("destroy()");
+  theEngine.reset();
+}
 
 SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& controller)
-    : controller_(controller),
+    : name_(name),
+      controller_(controller),
       targets_(name, [this] { requestShutdown(); }),
       checkpoint_(makeEngineCheckpoint(controller.get_scheduler())),
-      ports_(name) {
+      controlTargets_(controller),
+      ports_(*this, name) {
+  trace("SimulationEngine('%s', %p)", name.c_str(), static_cast<void*>(&controller));
   registerAs(targets_.registry, checkpoint_.get());
-  trace("SimulationEngine('%s')", name.c_str());
   registerAs<kt::ComponentRegistry>(interfaces_, &components_);
   components_.registerComponent("scheduler", &controller.get_scheduler());
   components_.registerComponent("kumoSimulation", &targets_.registry);
   components_.registerComponent("qtrRegistry", &traceInterfaces_);
-  bindPorts();
-  enableLogging(false);
+  readEnvironment();
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
   plugins.builtIn = kt::builtInPlugins();
   plugins.builtIn[kKUMOServerFactory] = &kumoServerFactory();
   plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
+  plugins.warnOfParameter = [](const std::string& text) {
+    getReportHandler().warning("parameter error", "%s", text.c_str());
+  };
   for (const char* variable : {"SOREL_START_SERVER", "SOREL_ALLOW_REMOTE_CONNECTION"}) {
     const char* value = std::getenv(variable);
     if (!value) continue;
@@ -88,54 +114,16 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
 SimulationEngine::~SimulationEngine() {
   end();
   trace("~SimulationEngine()");
+  trace("deletePlugins()");
 }
 
-void SimulationEngine::bindPorts() {
-  using namespace eslapi;
-  kumoExec_.run.addBinding([this] {
-    controller_.run();
-    return KUMO_STATUS_OK;
-  });
-  kumoExec_.stop.addBinding([this] {
-    controller_.stop();
-    return KUMO_STATUS_OK;
-  });
-  kumoExec_.stepCycle.addBinding([](uint64_t) { return KUMO_STATUS_CmdNotSupported; });
-  kumoExec_.reset.addBinding([this](uint32_t level) {
-    if (level != 0) return KUMO_STATUS_IllegalArgument;
-    if (controller_.is_running() || ended_ || shutdownRequested_) return KUMO_STATUS_TargetBusy;
-    kt::TaskQueue::instance().post([this] { resetAgain(); }, this);
-    return KUMO_STATUS_OK;
-  });
-  kumoExec_.getSystemProperty.addBinding([](const std::string&) { return std::string(); });
-  kumoExec_.getTargetInfo.addBinding([this](KUMO* debugView, KUMOTargetInfo_t* info) {
-    const auto* target = debugView && info ? targets_.find(debugView) : nullptr;
-    if (!target) return KUMO_STATUS_IllegalArgument;
-    *info = targets_.record(target->info);
-    return KUMO_STATUS_OK;
-  });
-  kumoExec_.getExecMode.addBinding(
-      [this] { return controller_.is_running() ? KUMO_EXECMODE_Run : KUMO_EXECMODE_Stop; });
-
-  simExec_.stop.addBinding([this] { controller_.stop(); });
-  simExec_.stopAndFatalError.addBinding([this](const std::string& message) {
-    controller_.stop();
-    getReportHandler().fatal(getName().c_str(), "%s", message.c_str());
-  });
-  simExec_.simShutdown.addBinding([this] { simShutdown(); });
-  simExec_.simMessage.addBinding([this](const char* text) {
-    if (!targets_.tell([&](KUMOSimulationCallback& callback) { callback.simMessage(text); }))
-      std::cout << std::endl << text << std::endl;
-  });
-  simExec_.simKilled.addBinding([this] {
-    targets_.tell([](KUMOSimulationCallback& callback) { callback.simKilled(); });
-    targets_.forgetCallbacks();
-    requestShutdown();
-  });
-  simExec_.getGlobalInterface.addBinding([this]() -> KUInterface* { return &interfaces_; });
-
-  ports_.publishPeerPort("kumoExec", kumoExec_);
-  ports_.publishPeerPort("simExec", simExec_);
+void SimulationEngine::readEnvironment() {
+  kumoLogWanted_ = std::getenv("KT_ENABLE_KUMO_LOG");
+  const char* const disabled = std::getenv("QN_SCX_DISABLE_KUMO_PROXYING");
+  const bool isDisabled = disabled && kt::stringToBool(disabled);
+  if (isDisabled) getReportHandler().warning("disabling thread marshalling", "%s", kMarshallingIsOff);
+  isSingleThreaded_ = std::getenv("ZURN_VALIDATION_DSO_SINGLE_THREADED");
+  if (isDisabled || isSingleThreaded_) kt::TaskQueue::instance().runCallsEverywhere();
 }
 
 void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
@@ -178,13 +166,13 @@ void SimulationEngine::connect() {
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
-  if (!kumoServerWanted_) plugins.leaveOut(kKUMOServerPlugin);
-  if (!plugins.instantiate()) requestShutdown();
-  if (debugEnabled_)
-    for (const auto& [name, view] : plugins.debugViews()) targets_.add(name, "Plugin", *view);
-  announce(SimulationPhase::InitialPluginLoadingComplete);
-  announce(SimulationPhase::InstantiateEnter);
-  announce(SimulationPhase::Instantiate);
+  if (startPlugins()) {
+    announce(SimulationPhase::InitialPluginLoadingComplete);
+    announce(SimulationPhase::InstantiateEnter);
+    announce(SimulationPhase::Instantiate);
+  } else {
+    requestShutdown();
+  }
   unlessEnding(&ExportedVirtualSubsystem::instantiate);
   announce(SimulationPhase::InstantiateLeave);
   unlessEnding(&ExportedVirtualSubsystem::configure);
@@ -196,22 +184,41 @@ void SimulationEngine::connect() {
   announce(SimulationPhase::BeforeEndOfElaboration);
 }
 
+bool SimulationEngine::startPlugins() {
+  trace("instantiatePlugins()");
+  if (!kumoServerWanted_) plugins.leaveOut(kKUMOServerPlugin);
+  plugins.instantiate();
+  if (debugEnabled_)
+    for (const auto& [name, view] : plugins.debugViews()) targets_.add({name, name, "Plugin"}, *view);
+  return enterPhase(QTR::PluginPhase::InitialPluginLoadingComplete, "INITIAL_PLUGIN_LOADING_COMPLETE") &&
+         enterPhase(QTR::PluginPhase::PluginsConnectToPlugins, "PLUGINS_CONNECT_TO_PLUGINS");
+}
+
+bool SimulationEngine::enterPhase(QTR::PluginPhase phase, const char* name) {
+  const bool isAccepted = plugins.enter(phase);
+  if (!isAccepted)
+    getReportHandler().error("register plug-ins failed", "%s (during %s)", getName().c_str(), name);
+  return isAccepted;
+}
+
 void SimulationEngine::init() {
   if (std::exchange(initialized_, true) || !platform_) return;
   trace("init()");
   if (kumoLogWanted_) logDebugCalls();
   const kt::KUMOMap debugViews = platform_->populateKumoMap();
   targets_.attach(debugViews);
+  trace("instantiatePlugins()");
   traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
   registerAs(traceInterfaces_, traces_.get());
   exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
   sorel_->publishComponents(*traces_);
-  if (!plugins.attach()) return requestShutdown();
+  if (!enterPhase(QTR::PluginPhase::RegisterInstances, "RegisterInstances")) return requestShutdown();
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
+  trace("initDebug(): m_debugEnabled=%s", answer(debugEnabled_));
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
   // when a debugger is expected, the simulation pauses before its first step.
-  controller_.stop();
+  controlTargets_.stop();
   announce(SimulationPhase::EndOfElaboration);
   printListings();
 }
@@ -239,12 +246,17 @@ void SimulationEngine::printListings() {
 void SimulationEngine::reset() {
   if (std::exchange(reset_, true) || !platform_ || shutdownRequested_) return;
   trace("reset()");
+  trace("reset_impl(%p)", static_cast<void*>(platform_));
+  trace("reset(): getGlobalQuantum()=%llu", static_cast<unsigned long long>(scheduler().getGlobalQuantum()));
+  trace("reset(): getMinSyncLatency()=%llu",
+        static_cast<unsigned long long>(scheduler().getMinSyncLatency()));
   announce(SimulationPhase::InitialResetEnter);
   announce(SimulationPhase::InitialReset);
   platform_->reset();
   hasStarted_ = true;
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
+  trace("startDebug(): m_debugEnabled=%s", answer(debugEnabled_));
   if (kumoServerWanted_)
     getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
   platform_->loader.loadPending();
@@ -254,19 +266,26 @@ void SimulationEngine::reset() {
   }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
+  trace("initStatistics(): m_statEnabled=%s", answer(settings.statistics));
   if (settings.statistics) statistics_ = std::make_unique<Statistics>();
-  limits_ =
-      std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, [this](const char* reason) {
-        getReportHandler().info("Simulation is stopping. Reason", "%s", reason);
-        ++errorCount_;
-        requestShutdown();
-      });
+  startLimits();
   startRun();
+}
+
+void SimulationEngine::startLimits() {
+  if (isSingleThreaded_) return;
+  trace("initCpuTimeLimits()");
+  const auto endRun = [this](const char* reason) {
+    getReportHandler().info("Simulation is stopping. Reason", "%s", reason);
+    ++errorCount_;
+    requestShutdown();
+  };
+  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, endRun);
 }
 
 void SimulationEngine::startRun() {
   if (debugEnabled_ && !runSimulation_) return;
-  if (settings.cycleLimit == 0) return controller_.run();
+  if (settings.cycleLimit == 0) return controlTargets_.run();
   lastCycle_ = countCycles(targets_).value_or(0) + settings.cycleLimit;
   if (stepCycles(targets_, settings.cycleLimit)) return;
   ++errorCount_;
@@ -278,22 +297,25 @@ void SimulationEngine::resetAgain() {
   announce(SimulationPhase::Reset);
   if (platform_ && !shutdownRequested_) platform_->reset();
   announce(SimulationPhase::ResetLeave);
-  if (!kumoExec_.callbackReset.isUnbound()) kumoExec_.callbackReset(0);
+  ports_.tellReset();
 }
 
 void SimulationEngine::end() {
-  if (std::exchange(ended_, true)) return;
+  if (ended_.exchange(true)) return;
   trace("end()");
   announce(SimulationPhase::EndOfSimulation);
-  if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
-  simShutdown();
+  ports_.tellStopped();
+  ports_.simShutdown();
   shutdown();
   controller_.remove_callback(*this);
+  trace("collectStatistics(): m_statEnabled=%s", answer(settings.statistics));
   std::string summary;
   if (statistics_)
     summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()),
                                    targets_);
+  if (!isSingleThreaded_) trace("endCpuTimeLimits()");
   limits_.reset();
+  trace("endDebug(): m_debugEnabled=%s", answer(debugEnabled_));
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
@@ -305,10 +327,13 @@ void SimulationEngine::end() {
   if (platform_) platform_->terminate();
   sorel_->withdrawComponents();
   announce(SimulationPhase::TerminateLeave);
+  trace("releasePlugins()");
   plugins.release();
   targets_.removeFronts();
   exitCodes_.reset();
+  trace("printStatistics(): m_statEnabled=%s", answer(settings.statistics));
   std::cout << summary << std::flush;
+  kt::SingletonRegistry::dropHold(&interfaces_);
 }
 
 void SimulationEngine::requestShutdown() {
@@ -327,14 +352,7 @@ void SimulationEngine::shutdown() {
   if (connected_) controller_.shutdown();
 }
 
-void SimulationEngine::simShutdown() {
-  targets_.shutdownOnRelease = true;
-  if (!targets_.tell([](eslapi::KUMOSimulationCallback& callback) { callback.simShutdown(); }))
-    requestShutdown();
-}
-
 bool SimulationEngine::breathe() {
-  kt::TaskQueue::instance().serve();
   if (platform_) platform_->idle();
   return !shutdownRequested_;
 }
@@ -344,13 +362,13 @@ bool SimulationEngine::breathe() {
 void SimulationEngine::notify_running() {
   trace("notify_running()");
   sorel_->timeChanged();
-  if (!kumoExec_.callbackModeChangeRun.isUnbound()) kumoExec_.callbackModeChangeRun();
+  ports_.tellRunning();
 }
 
 void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
   sorel_->timeChanged();
-  if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
+  ports_.tellStopped();
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;
   if (settings.cycleLimit && countCycles(targets_).value_or(lastCycle_) >= lastCycle_)
@@ -363,6 +381,7 @@ void SimulationEngine::notify_idle() {
 }
 
 void SimulationEngine::message(const std::string& text, int severity) {
+  trace("message('%s')", getName().c_str());
   auto& report = getReportHandler();
   // The place in this file would send users the wrong way.
   const ReportTitle name(getName().c_str(), "(unknown)", 0);
@@ -403,10 +422,17 @@ void SimulationEngine::detachConsole() {
   console_.reset();
 }
 
+void SimulationEngine::withoutConsole(const std::function<void()>& work) {
+  if (console_) console_->isSilent = true;
+  work();
+  if (console_) console_->isSilent = false;
+}
+
 // ---- What the command line sets
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (plugins.setParameter(name, value)) return true;
+  if (targetParameters_.has(name)) return targetParameters_.set(name, value, reset_);
   // "*." stands for every platform.
   if (platform_) return platform_->parameters.set(name.starts_with("*.") ? name.substr(2) : name, value);
   getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
@@ -414,7 +440,8 @@ bool SimulationEngine::setParameter(const std::string& name, const std::string& 
 }
 
 bool SimulationEngine::getParameter(const std::string& name, std::string& value) {
-  return plugins.getParameter(name, value) || (platform_ && platform_->parameters.get(name, value));
+  return plugins.getParameter(name, value) || targetParameters_.get(name, value) ||
+         (platform_ && platform_->parameters.get(name, value));
 }
 
 void SimulationEngine::readConfigurationFile(const std::string& file) {
@@ -430,12 +457,14 @@ void SimulationEngine::readConfigurationFile(const std::string& file) {
 std::vector<eslapi::KUMOParameterInfo_t> SimulationEngine::listParameterInformation() {
   auto infos = platform_ ? platform_->parameters.list() : std::vector<eslapi::KUMOParameterInfo_t>();
   plugins.listParameters(infos);
+  std::ranges::move(targetParameters_.list(), std::back_inserter(infos));
   return infos;
 }
 
 std::map<std::string, std::string> SimulationEngine::listParameterValues() {
   auto values = platform_ ? platform_->parameters.values() : std::map<std::string, std::string>();
   plugins.listValues(values);
+  values.merge(targetParameters_.values());
   return values;
 }
 
@@ -449,13 +478,18 @@ void SimulationEngine::loadData(const std::string& instance, const std::string& 
 }
 
 bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
+  trace("enableDebug(kumoServer=%s, runSimulation=%s, debugOnly=%s)", answer(kumoServer),
+        answer(runSimulation), answer(debugOnly));
   kumoServerWanted_ = !initialized_ && kumoServer;
   debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
   runSimulation_ = runSimulation;
   return debugEnabled_;
 }
 
-void SimulationEngine::enableLogging(bool on) { kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG"); }
+void SimulationEngine::enableLogging(bool on) {
+  trace("enableLogging(%s)", answer(on));
+  kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG");
+}
 
 void SimulationEngine::logDebugCalls() {
   kt::raiseDescriptorLimit();  // each target has a file
@@ -467,24 +501,33 @@ void SimulationEngine::logDebugCalls() {
 }
 
 void SimulationEngine::printPortNumber(bool on) {
+  trace("printPortNumber(%s)", answer(on));
   if (!on) return;
   setenv("SERVER_KUMO_PRINT_PORT", "1", 1);
   setenv("SOREL_PRINT_PORT_NUMBER", "1", 1);
 }
 
 void SimulationEngine::startSorelServer() {
-  if (sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort)) debugEnabled_ = !initialized_;
+  trace("startSorelServer(%u, %u)", settings.sorelMinPort, settings.sorelMaxPort);
+  const uint16_t port = sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort);
+  if (!port) return;
+  sorelPort_ = port;
+  debugEnabled_ = !initialized_;
 }
 
-void SimulationEngine::stopSorelServer() { sorel_->stopServer(); }
+void SimulationEngine::stopSorelServer() {
+  trace("stopSorelServer()");
+  sorel_->stopServer();
+}
 
 void SimulationEngine::enableSorelLog(unsigned level) {
+  trace("enableSorelLog(%u)", level);
   sorel_->setLogLevel(level);
   const std::string verbosity = std::to_string(level - 1);
   setenv("SOREL_TCP_SERVER_VERBOSE", verbosity.c_str(), 1);
   setenv("SOREL_TCP_CLIENT_VERBOSE", verbosity.c_str(), 1);
 }
 
-void SimulationEngine::doAnalytics() {}
+void SimulationEngine::doAnalytics() { trace("doAnalytics()"); }
 
 }  // namespace scx

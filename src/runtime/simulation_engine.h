@@ -2,21 +2,26 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
-#include "components/view/execution_control.h"
-#include "framework/component.h"
+#include "framework/numbers.h"
 #include "plugins/plugin_manager.h"
+#include "runtime/control_targets.h"
 #include "runtime/debug_targets.h"
+#include "runtime/execution_ports.h"
 #include "runtime/exit_codes.h"
 #include "runtime/run_limits.h"
 #include "runtime/run_settings.h"
 #include "runtime/simcontroller.h"
 #include "runtime/statistics.h"
+#include "runtime/target_parameters.h"
 
 namespace cp {
 class Checkpoint;
@@ -59,7 +64,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   static void create(const std::string& name, scx_simcontrol_if& controller);
   static void destroy();
   ~SimulationEngine() override;
-  const std::string& getName() const { return ports_.getName(); }
+  const std::string& getName() const { return name_; }
 
   RunSettings settings;
   kt::PluginManager plugins{interfaces_};
@@ -71,6 +76,15 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// Parameters by their full names, "instance.parameter". A failure is reported and gives false.
   bool setParameter(const std::string& name, const std::string& value);
   bool getParameter(const std::string& name, std::string& value);
+  /// The same as a truth value or an integer. False, and `value` stays, when the text isn't wholly such a
+  /// value or doesn't fit.
+  template <std::integral T>
+  bool getParameter(const std::string& name, T& value) {
+    std::string text;
+    const auto found = getParameter(name, text) ? kt::parseAs<T>(text) : std::nullopt;
+    if (found) value = *found;
+    return found.has_value();
+  }
   /// Ends the program when the file has an error.
   void readConfigurationFile(const std::string& file);
   std::vector<eslapi::KUMOParameterInfo_t> listParameterInformation();
@@ -89,6 +103,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();
+  /// Where the server listens; 0 before it does.
+  uint16_t getSorelPort() const { return sorelPort_; }
   void stopSorelServer();
   void enableSorelLog(unsigned level);
   void doAnalytics();
@@ -104,7 +120,9 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
   void requestShutdown();
-  bool isEnding() const { return shutdownRequested_; }
+  bool isEnding() const { return shutdownRequested_ || ended_; }
+  /// No thread of the program's own may disturb a run that is compared with others.
+  bool isSingleThreaded() const { return isSingleThreaded_; }
   /// The platform exists and has been reset. Nobody looks at requests before.
   bool hasStarted() const { return hasStarted_; }
 
@@ -119,38 +137,55 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   const std::vector<ModelExitRecord>& getModelExitRecords() const { return exitRecords_; }
 
   DebugTargets& targets() { return targets_; }
+  ControlTargets& controlTargets() { return controlTargets_; }
   kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler() { return controller_.get_scheduler(); }
   scx_simcontrol_if& controller() { return controller_; }
 
-  kt::Component* getSimulationEngine() override { return &ports_; }
+  /// Runs something that makes targets print, without showing it here.
+  void withoutConsole(const std::function<void()>& work);
+
+  // What components see of the engine
+  kt::Component* getSimulationEngine() override { return &ports_.component(); }
   eslapi::KUInterfaceRegistry* getGlobalInterface() override { return &interfaces_; }
+  void registerControlTarget(kt::ControlTarget& target, const std::string& instance) override {
+    controlTargets_.add(target, instance);
+  }
+  void controlTargetHalted(kt::ControlTarget& target, bool atDebugPoint) override {
+    controlTargets_.halted(target, atDebugPoint);
+  }
+  void stepControlTarget(kt::ControlTarget& target, uint32_t count) override {
+    controlTargets_.step(target, count);
+  }
 
  private:
   SimulationEngine(const std::string& name, scx_simcontrol_if& controller);
 
-  void bindPorts();
+  void readEnvironment();
+  bool startPlugins();
+  bool enterPhase(QTR::PluginPhase phase, const char* name);
   void announce(SimulationPhase phase);
   void shutdown();
   void logDebugCalls();
   void printListings();
   void attachConsole();
   void detachConsole();
+  void startLimits();
   void startRun();
-  void simShutdown();
 
   void notify_running() override;
   void notify_stopped() override;
   void notify_idle() override;
 
+  const std::string name_;
   scx_simcontrol_if& controller_;
   eslapi::KUInterfaceRegistry interfaces_{"scx::SimulationContext::m_interfaceRegistry"};
   eslapi::KUInterfaceRegistry traceInterfaces_{"scx::SimulationEngine::m_qtrInterfaceRegistry"};
   kt::SimpleComponentRegistry components_{&interfaces_};
   DebugTargets targets_;
   const std::unique_ptr<cp::Checkpoint> checkpoint_;
-  kt::Component ports_;
-  kt::KUMOExecutionControlProtocolWroughtTool kumoExec_;
-  kt::SimExecutionControlProtocolWrought simExec_;
+  TargetParameters targetParameters_{targets_};
+  ControlTargets controlTargets_;
+  ExecutionPorts ports_;
 
   ExportedVirtualSubsystem* platform_ = nullptr;
   bool debugEnabled_ = false;
@@ -162,11 +197,15 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   bool connected_ = false;
   bool initialized_ = false;
   bool reset_ = false;
-  bool ended_ = false;
+  std::atomic<bool> ended_ = false;
   std::atomic<bool> hasStarted_ = false;
   std::atomic<bool> shutdownRequested_ = false;
 
-  std::unique_ptr<eslapi::KUMOCallbackObj> console_;
+  bool isSingleThreaded_ = false;
+  uint16_t sorelPort_ = 0;
+
+  class TargetConsole;
+  std::unique_ptr<TargetConsole> console_;
   std::unique_ptr<RunLimits> limits_;
   std::unique_ptr<Statistics> statistics_;
   std::atomic<uint64_t> errorCount_ = 0;
@@ -175,6 +214,10 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::unique_ptr<ExitCodes> exitCodes_;
   std::unique_ptr<SorelControl> sorel_;
 };
+
+/// Debug calls and Sorel messages that come on this thread are served on it. It must never run beside the
+/// simulation thread.
+void scx_register_synchronous_thread(std::thread::id thread);
 
 /// The process's engine; without one the program ends with a message.
 SimulationEngine& getSimulationEngine();

@@ -154,6 +154,46 @@ TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
   EXPECT_EQ(story.find("reset"), std::string::npos);
 }
 
+/// A target of a program that embeds the platform.
+struct Probe final : eslapi::KUMO {
+  Status KUMOExecLoadApplication(const char* file, bool, bool, const char*) override {
+    program = file;
+    return KUMO_STATUS_OK;
+  }
+  Status KUMOGetParameterInfo(const char* name, eslapi::KUMOParameterInfo_t* info) override {
+    if (std::string_view(name) != "gain") return eslapi::KUMO_STATUS_IllegalArgument;
+    info->name = name;
+    info->dataType = eslapi::KUMO_PARAM_INT;
+    info->maxValue = 10;
+    return KUMO_STATUS_OK;
+  }
+  Status KUMOSetParameters(uint32_t, eslapi::KUMOParameterValue_t* value,
+                           eslapi::KUMOFactoryErrorMessage_t*) override {
+    gain = value->intValue;
+    return KUMO_STATUS_OK;
+  }
+  std::string program;
+  int64_t gain = 0;
+};
+
+TEST_F(Engine, LoadsAndSetsTheTargetsOfOthers) {
+  Probe probe, other;
+  engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, probe);
+  engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, other);
+  EXPECT_TRUE(engine().setParameter("lab.probe.gain", "7"));
+  EXPECT_FALSE(engine().setParameter("lab.probe.gain", "11"));
+  EXPECT_EQ(probe.gain, 7);
+  int16_t speed = 0;
+  EXPECT_TRUE(engine().getParameter("cpu0.speed", speed));
+  EXPECT_EQ(speed, 7);
+  engine().loadApplication("lab.*", "probe.elf");
+  runFor(10);
+  EXPECT_EQ(probe.program, "probe.elf");
+  EXPECT_EQ(other.program, "");
+  engine().targets().unregisterTarget("lab.probe");
+  EXPECT_EQ(engine().targets().find("lab.probe"), nullptr);
+}
+
 /// Stands before a view, hears of every call and passes it on, as a log does.
 struct Listener final : eslapi::KUMO {
   Listener(eslapi::KUMO& listenedTo) : view(listenedTo) {}

@@ -29,8 +29,8 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
   instance_.properties["componentName"] = "scx::SimulationEngine";
   registerAs<kt::KUSorelInterface>(*engine_.getGlobalInterface(), this);
   registerAs<kt::KUSorelInterface>(engine_.targets().registry, this);
-  time_.run = [this] { return engine_.controller().run(), E_ok; };
-  time_.stop = [this] { return engine_.controller().stop(), E_ok; };
+  time_.run = [this] { return engine_.controlTargets().run(), E_ok; };
+  time_.stop = [this] { return engine_.controlTargets().stop(), E_ok; };
   time_.get = [this](SimulationTimeObject& time) {
     const auto& scheduler = engine_.scheduler();
     time = {scheduler.getCurrentTime(), static_cast<uint64_t>(std::llround(1 / scheduler.getTickPeriod())),
@@ -82,14 +82,14 @@ void SorelControl::addThreadIds() {
 
 // ---- Server
 
-bool SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
+uint16_t SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
   uint16_t port = 0;
   try {
     port = instance_.call<uint16_t>(0, "tcpServer_start", {{"minPort", minPort}, {"maxPort", maxPort}});
   } catch (const SorelErrorException& error) {
     if (error.getCode() != E_server_already_running) {
       getReportHandler().error("start Sorel TCP server failed", "%s", error.what());
-      return false;
+      return 0;
     }
     port = instance_.call<uint16_t>(0, "tcpServer_getPort");
   }
@@ -98,7 +98,7 @@ bool SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
     std::printf("Sorel server started listening to port %d\n", port);
     std::fflush(stdout);
   }
-  return true;
+  return port;
 }
 
 void SorelControl::stopServer() {

@@ -31,9 +31,9 @@ class SorelControl final : public kt::KUSorelInterface {
   ~SorelControl() override;
 
   void setLogLevel(unsigned level) { global_.setLogLevel(level); }
-  /// Both report what goes wrong. Starting a running server only prints its port, if the user wants to see
-  /// it.
-  bool startServer(uint16_t minPort, uint16_t maxPort);
+  /// Both report what goes wrong. Starting answers the server's port, or 0. A running server only prints its
+  /// port, if the user wants to see it.
+  uint16_t startServer(uint16_t minPort, uint16_t maxPort);
   void stopServer();
 
   void announce(SimulationPhase phase);

@@ -35,6 +35,22 @@ class FrequencyConstant1Hz final : public FrequencySourceWithObservers {
   std::string getSourcePath() const override { return getName(); }
 };
 
+/// Ticks with the scheduler itself, and never changes.
+class GlobalFrequencySource final : public v1_scheduler::FrequencySource {
+ public:
+  explicit GlobalFrequencySource(const v1_scheduler::SchedulerInterfaceForComponents& scheduler)
+      : frequency_(1 / scheduler.getTickPeriod()) {}
+  const std::string& getName() const override { return name_; }
+  double getFrequency() const override { return frequency_; }
+  void addFrequencyObserver(v1_scheduler::FrequencyObserver&) override {}
+  void removeFrequencyObserver(v1_scheduler::FrequencyObserver&) override {}
+  void notifyFrequencyObservers() override {}
+
+ private:
+  const std::string name_ = "kt.GlobalFrequencySource";
+  const double frequency_;
+};
+
 /// A source that follows another one at a fixed ratio. Without a valid parent it stands still.
 class FrequencyMultiplier final : public FrequencySourceWithObservers,
                                   private v1_scheduler::FrequencyObserver {

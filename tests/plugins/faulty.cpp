@@ -30,6 +30,13 @@ struct Faulty final : kt::GenericPlugin {
       listen(*source, {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
   }
   void simulationEnded() override { failAt("end"); }
+  bool IsPhaseSupported(QTR::PluginPhase phase) override {
+    return phase != QTR::PluginPhase::RegisterInstances;
+  }
+  eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface*, QTR::PluginPhase phase) override {
+    if (phase == QTR::PluginPhase::PluginsConnectToPlugins) failAt("connection");
+    return eslapi::KUMO_STATUS_OK;
+  }
 
   int64_t depth = 0;
 };

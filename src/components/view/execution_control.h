@@ -8,6 +8,7 @@
 #include "components/view/records.h"
 #include "framework/interfaces.h"
 #include "framework/port.h"
+#include "framework/tasks.h"
 
 namespace eslapi {
 class KUMO;
@@ -24,12 +25,19 @@ struct KUMOExecutionControlProtocolWroughtTool : Port {
   SlaveConnector<std::string(const std::string& name)> getSystemProperty{this, "getSystemProperty"};
   SlaveConnector<eslapi::KUMOReturn_t(eslapi::KUMO*, eslapi::KUMOTargetInfo_t*)> getTargetInfo{
       this, "getTargetInfo"};
-  SlaveConnector<eslapi::KUMOExecModeNumber_t()> getExecMode{this, "getExecMode"};
+  SlaveConnector<uint32_t()> getExecMode{this, "getExecMode"};  // a KUMOExecModeNumber_t
+  SlaveConnector<void*()> lockSimState{this, "lockSimState"};
+  SlaveConnector<void(void*)> releaseSimState{this, "releaseSimState"};
+  /// Runs it on the simulation thread and waits for its end.
+  SlaveConnector<eslapi::KUMOReturn_t(Runnable&)> runRunnable{this, "runRunnable"};
+  /// Whether a debug call of this thread must be brought to the simulation thread.
+  SlaveConnector<bool()> getProxyingOK{this, "getProxyingOK"};
 
   // The engine tells every debug view.
   MasterConnector<void()> callbackModeChangeRun{this, "callbackModeChangeRun"};
   MasterConnector<void()> callbackModeChangeStop{this, "callbackModeChangeStop"};
   MasterConnector<void(uint32_t level)> callbackReset{this, "callbackReset"};
+  MasterConnector<void()> callbackKillInterface{this, "callbackKillInterface"};
   MasterConnector<void(const std::string& text)> callbackMessage{this, "callbackMessage"};
 };
 

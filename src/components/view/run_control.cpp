@@ -39,7 +39,7 @@ KUMOExecutionControlProtocolWroughtTool& RunControl::port() {
 
 KUMOExecModeNumber_t RunControl::mode() {
   auto& behaviour = port().getExecMode;
-  return behaviour.isUnbound() ? KUMO_EXECMODE_Stop : behaviour();
+  return behaviour.isUnbound() ? KUMO_EXECMODE_Stop : static_cast<Mode>(behaviour());
 }
 
 KUMOReturn_t RunControl::getMode(uint32_t* out) {

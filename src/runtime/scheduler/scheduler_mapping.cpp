@@ -18,8 +18,12 @@ using Traces = SchedulerTraces;
 
 namespace {
 
-constexpr const char* kTitle = "scx::scheduler_mapping";
-constexpr const char* kThreadTitle = "scx::scheduler_mapping_Thread";
+using Number = unsigned long long;  // as printf knows it
+
+constexpr Trace trace("scx::scheduler_mapping"), threadTrace("scx::scheduler_mapping_Thread"),
+    processTrace("scx::scheduler_mapping_sc_thread"), timerTrace("scx::scheduler_mapping_Timer"),
+    methodTrace("scx::scheduler_mapping_sc_method"), signalTrace("scx::scheduler_mapping_ThreadSignal"),
+    eventTrace("scx::scheduler_mapping_sc_event");
 
 bool isOne(const char* variable) {
   const char* value = std::getenv(variable);
@@ -44,8 +48,7 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
       : scheduler_(scheduler), name_(std::move(name)), runnable_(runnable) {}
 
   ~Thread() override {
-    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "~scheduler_mapping_Thread() name=%s",
-          name_.c_str());
+    if (traces(Traces::Threads)) threadTrace("~scheduler_mapping_Thread() name=%s", name_.c_str());
     if (source_) source_->removeFrequencyObserver(*this);
     if (body_) *body_ = nullptr;
     if (process_.valid() && running_) process_.suspend();
@@ -62,21 +65,51 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     if (source_) source_->removeFrequencyObserver(*this);
     source_ = source;
     if (source_) source_->addFrequencyObserver(*this);
-    readFrequency();
+    readFrequency("setFrequency");
   }
 
   void start() override {
+    if (traces(Traces::Threads)) threadTrace("start() name=%s", name_.c_str());
     if (body_) return;
-    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "start() name=%s", name_.c_str());
-    if (scheduler_.setsQuanta_) setQuantum(ThreadProperty::DefaultQuantumSize, scheduler_.getGlobalQuantum());
+    if (scheduler_.setsQuanta_) setDefaultQuantum(threadTrace);
+    const int stack = stackSize(runnable_);
+    if (traces(Traces::Threads)) processTrace("scheduler_mapping_sc_thread() name=%s", name_.c_str());
+    if (traces(Traces::SystemC)) {
+      processTrace("scheduler_mapping_sc_thread('%s'): sc_core::sc_spawn(thread_proc, stack_size=%d)",
+                   name_.c_str(), stack);
+    }
     body_ = std::make_shared<Thread*>(this);
     sc_core::sc_spawn_options options;
-    options.set_stack_size(stackSize(runnable_));
+    options.set_stack_size(stack);
     process_ = sc_core::sc_spawn(
         [body = body_] {
           if (*body) (*body)->run();
         },
         sc_core::sc_gen_unique_name("thread"), &options);
+    if (traces(Traces::Threads)) threadTrace("start() name=%s returned", name_.c_str());
+  }
+
+  /// After a wait: the quantum ends where the thread should wait again.
+  void setNextQuantum() {
+    const uint64_t ticks = scheduler_.getNextSyncPoint();
+    if (traces(Traces::Threads)) {
+      processTrace("set_next_quantum_size() name=%s: scheduler_mapping::getNextSyncPoint()=%.9fs",
+                   name_.c_str(), seconds(ticks));
+    }
+    setQuantum(ThreadProperty::BreakQuantum, ticks);
+  }
+
+ private:
+  bool traces(Traces::Group group) const { return scheduler_.traces_(group); }
+  double seconds(uint64_t ticks) const { return static_cast<double>(ticks) * scheduler_.tickPeriod_; }
+
+  void setDefaultQuantum(const Trace& trace) {
+    const uint64_t ticks = scheduler_.getGlobalQuantum();
+    if (traces(Traces::Threads)) {
+      trace("set_default_quantum_size() name=%s: tlm::tlm_global_quantum::instance().get()=%.9fs",
+            name_.c_str(), seconds(ticks));
+    }
+    setQuantum(ThreadProperty::DefaultQuantumSize, ticks);
   }
 
   /// The quantum is a length of time, which the thread counts in cycles of its own clock: in those that it
@@ -86,32 +119,43 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     const auto whole = static_cast<uint64_t>(exact);
     const uint64_t cycles =
         whole + (exact - static_cast<double>(whole) > 1e-6);  // more than an error of rounding
-    runnable_.setThreadProperty(which, ticks ? std::max<uint64_t>(1, cycles) : 0);
+    const uint64_t quantum = ticks ? std::max<uint64_t>(1, cycles) : 0;
+    if (traces(Traces::Threads)) {
+      const bool isDefault = which == ThreadProperty::DefaultQuantumSize;
+      threadTrace("%s(%.9fs) name=%s: runnable->setThreadProperty(%s, ticks=%llu)",
+                  isDefault ? "set_default_quantum_size" : "set_next_quantum_size", seconds(ticks),
+                  name_.c_str(), isDefault ? "TP_DEFAULT_QUANTUM_SIZE" : "TP_BREAK_QUANTUM", Number{quantum});
+    }
+    runnable_.setThreadProperty(which, quantum);
   }
 
- private:
   void run() {
     running_ = true;
     scheduler_.current_ = this;
-    if (scheduler_.setsQuanta_) setQuantum(ThreadProperty::DefaultQuantumSize, scheduler_.getGlobalQuantum());
+    if (traces(Traces::Threads)) processTrace("thread_proc() name=%s: enter", name_.c_str());
+    if (scheduler_.setsQuanta_) setDefaultQuantum(processTrace);
     guarded(name_.c_str(), "thread", [this] { runnable_.threadProc(); });
-    trace(scheduler_.traces_, Traces::Threads, "scx::scheduler_mapping_sc_thread",
-          "thread_proc() name=%s: thread terminated because thread function returned", name_.c_str());
+    if (traces(Traces::Threads)) {
+      processTrace("thread_proc() name=%s: thread terminated because thread function returned",
+                   name_.c_str());
+    }
     scheduler_.current_ = nullptr;
     running_ = false;
   }
 
-  void readFrequency() {
+  void readFrequency(const char* why) {
     const double frequency = source_ ? source_->getFrequency() : 0;
-    trace(scheduler_.traces_, Traces::Threads, kThreadTitle, "setFrequency(%s:%.1fHz) name=%s",
-          source_ ? source_->getName().c_str() : "(NULL)", frequency, name_.c_str());
+    if (traces(Traces::Threads)) {
+      threadTrace("%s(%s:%.1fHz) name=%s", why, source_ ? source_->getName().c_str() : "(NULL)", frequency,
+                  name_.c_str());
+    }
     cyclesPerTick_ = frequency * scheduler_.tickPeriod_;
   }
 
-  void notifyFrequencyChanged(FrequencySource&) override { readFrequency(); }
+  void notifyFrequencyChanged(FrequencySource&) override { readFrequency("notifyFrequencyChanged"); }
   void notifyFrequencySourceDestroyed(FrequencySource&) override {
     source_ = nullptr;
-    readFrequency();
+    readFrequency("notifyFrequencySourceDestroyed");
   }
 
   scheduler_mapping& scheduler_;
@@ -131,25 +175,41 @@ class scheduler_mapping::ThreadsTimer final : public kt::v1_scheduler::Timer {
   ThreadsTimer(const scheduler_mapping& scheduler, std::unique_ptr<Timer> timer)
       : scheduler_(scheduler), timer_(std::move(timer)) {}
 
+  ~ThreadsTimer() override {
+    if (traces()) timerTrace("~scheduler_mapping_Timer() name=%s", getName().c_str());
+  }
+
   const std::string& getName() const override { return timer_->getName(); }
-  bool isSet() const override { return timer_->isSet(); }
+  bool isSet() const override {
+    const bool isSet = timer_->isSet();
+    if (traces()) {
+      timerTrace("isSet()=%d name=%s (timer_interval=%llu)", isSet, getName().c_str(),
+                 Number{timer_->remaining()});
+    }
+    return isSet;
+  }
 
   void set(uint64_t ticks) override {
-    trace(scheduler_.traces_, Traces::Timers, kTimerTitle, "set(ticks=%lu)=1 name=%s", ticks,
-          getName().c_str());
+    if (traces()) timerTrace("set(ticks=%llu)=1 name=%s", Number{ticks}, getName().c_str());
     timer_->set(ticks + scheduler_.getLocalTime());
   }
   void cancel() override {
-    trace(scheduler_.traces_, Traces::Timers, kTimerTitle, "cancel() name=%s", getName().c_str());
+    if (traces()) timerTrace("cancel() name=%s", getName().c_str());
     timer_->cancel();
   }
   uint64_t remaining() const override {
-    const uint64_t left = timer_->remaining();
-    return left - std::min(left, scheduler_.getLocalTime());
+    const uint64_t whole = timer_->remaining();
+    const uint64_t left = whole - std::min(whole, scheduler_.getLocalTime());
+    if (traces()) {
+      timerTrace("remaining()=%llu name=%s current=%llu", Number{left}, getName().c_str(),
+                 Number{scheduler_.getCurrentTime()});
+    }
+    return left;
   }
 
  private:
-  static constexpr const char* kTimerTitle = "scx::scheduler_mapping_Timer";
+  bool traces() const { return scheduler_.traces_(Traces::Timers); }
+
   const scheduler_mapping& scheduler_;
   const std::unique_ptr<Timer> timer_;
 };
@@ -159,11 +219,17 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
   Signal(const scheduler_mapping& scheduler, std::string name)
       : scheduler_(scheduler), name_(std::move(name)) {}
 
+  ~Signal() override {
+    if (scheduler_.traces_(Traces::Signals))
+      signalTrace("~scheduler_mapping_ThreadSignal() name=%s", name_.c_str());
+  }
+
   const std::string& getName() const override { return name_; }
   void notify() override {
-    trace(scheduler_.traces_, Traces::Signals, "scx::scheduler_mapping_ThreadSignal", "notify() name=%s",
-          name_.c_str());
-    if (sc_core::sc_is_running()) event.notify();  // before the simulation nobody can wait
+    if (scheduler_.traces_(Traces::Signals)) signalTrace("notify() name=%s", name_.c_str());
+    if (!sc_core::sc_is_running()) return;  // before the simulation nobody can wait
+    if (scheduler_.traces_(Traces::SystemC)) eventTrace("notify('thread_signal'): sc_event::notify()");
+    event.notify();
   }
 
   sc_core::sc_event event;
@@ -199,11 +265,18 @@ class scheduler_mapping::WakeUp final : public sc_core::sc_prim_channel {
 /// A stop request that no thread has taken upon itself.
 class scheduler_mapping::StopRequest final : public SchedulerRunnable {
  public:
+  explicit StopRequest(const Traces& traces) : traces_(traces) {}
   std::string getName() const override { return "scx::clear_stop_request_proxy_class"; }
   void threadProc() override {}
-  void clearStopRequest() override { pending = false; }
+  void clearStopRequest() override {
+    if (traces_(Traces::Stops)) trace("clear_stop_request()");
+    pending = false;
+  }
 
   std::atomic<bool> pending = false;
+
+ private:
+  const Traces& traces_;
 };
 
 scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
@@ -212,49 +285,55 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
       timersUseLocalTime_(!setsQuanta_ && isOne("QN_SCX_ENABLE_TIMER_LOCAL_TIME")),
       tickPeriod_(sc_core::sc_time::from_value(1).to_seconds()),
       wakeUp_(std::make_unique<WakeUp>()),
-      stop_(std::make_unique<StopRequest>()) {
-  if (traces_.flags) {
-    getReportHandler().info_at(scx_report_handler::kTrace, kTitle,
-                               "scheduler_mapping(): enabled verbose messages (flags 0x%04X)", traces_.flags);
-  }
+      stop_(std::make_unique<StopRequest>(traces_)) {
+  if (traces_.flags) trace("scheduler_mapping(): enabled verbose messages (flags 0x%04X)", traces_.flags);
+  Trace("scx::scx_report_sc_time_has_from_value()")(
+      "SystemC implementation has sc_core::sc_time::from_value(sc_dt::uint64)");
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
   tasks.adoptCurrentThread();
-  tasks.setWaker([this] { wakeUp_->raise(); });
+  tasks.setWaker([this] {
+    if (traces_(Traces::Callbacks)) trace("addCallback()");
+    wakeUp_->raise();
+  });
   wakeUp_->raise();  // for what was queued before
 
   sc_core::sc_spawn_options options;
   options.set_stack_size(8 << 20);  // a debugger's calls run here, with everything that they call
   sc_core::sc_spawn([this] { serveOtherThreads(); }, sc_core::sc_gen_unique_name("scx::async_thread"),
                     &options);
+  if (traces_(Traces::Stops)) trace("scheduler_mapping(): created async_thread...");
 }
 
 scheduler_mapping::~scheduler_mapping() { kt::TaskQueue::instance().setWaker({}); }
 
 std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     const std::string& name, kt::v1_scheduler::TimerCallback callback) {
-  trace(traces_, Traces::Timers, kTitle, "createTimer(name=%s)", name.c_str());
+  if (traces_(Traces::Timers)) trace("createTimer(name=%s)", name.c_str());
   // A callback that has thrown is not called again.
-  auto fenced = [name, callback = std::move(callback), sound = true]() mutable {
+  auto fenced = [this, name, callback = std::move(callback), sound = true]() mutable {
     uint64_t next = 0;
-    if (sound) sound = guarded(name.c_str(), "method", [&] { next = callback(); });
+    if (!sound) return next;
+    if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: enter", name.c_str());
+    sound = guarded(name.c_str(), "method", [&] { next = callback(); });
+    if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: leave", name.c_str());
     return next;
   };
   auto timer = timers_.create(name, std::move(fenced));
   if (!timersUseLocalTime_ && !traces_(Traces::Timers)) return timer;
+  if (traces_(Traces::Timers)) timerTrace("scheduler_mapping_Timer() name=%s", name.c_str());
   return std::make_unique<ThreadsTimer>(*this, std::move(timer));
 }
 
 std::unique_ptr<kt::v1_scheduler::ThreadSignal> scheduler_mapping::createThreadSignal(
     const std::string& name) {
-  trace(traces_, Traces::Signals, kTitle, "createThreadSignal(name=%s)", name.c_str());
+  if (traces_(Traces::Signals)) trace("createThreadSignal(name=%s)", name.c_str());
   return std::make_unique<Signal>(*this, name);
 }
 
 std::unique_ptr<kt::v1_scheduler::SchedulerThread> scheduler_mapping::createThread(
     const std::string& name, SchedulerRunnable& runnable) {
   if (traces_(Traces::Threads)) {
-    trace(traces_, Traces::Threads, kTitle, "createThread(name=%s, runnable=%s)", name.c_str(),
-          runnable.getName().c_str());
+    trace("createThread(name=%s, runnable=%s)", name.c_str(), runnable.getName().c_str());
   }
   return std::make_unique<Thread>(*this, name, runnable);
 }
@@ -268,18 +347,28 @@ void scheduler_mapping::suspend(Wait wait) {
   Thread* thread = std::exchange(current_, nullptr);
   wait();
   current_ = thread;
-  if (thread && setsQuanta_) thread->setQuantum(ThreadProperty::BreakQuantum, getNextSyncPoint());
+  if (!setsQuanta_) return;
+  if (thread) {
+    thread->setNextQuantum();
+  } else if (traces_(Traces::Threads)) {
+    trace("wait(): not setting next quantum size because not in one of our sc_threads");
+  }
 }
 
 void scheduler_mapping::wait(uint64_t ticks) {
-  trace(traces_, Traces::Threads, kTitle, "wait(%lu, thread='%s')", ticks,
-        current_ ? current_->getName().c_str() : "(unknown)");
+  if (traces_(Traces::Threads)) {
+    trace("wait(%llu, thread='%s')", Number{ticks}, current_ ? current_->getName().c_str() : "(unknown)");
+  }
+  if (traces_(Traces::SystemC)) trace("wait(): sc_core::wait(%llu)", Number{ticks});
   suspend([&] { sc_core::wait(sc_core::sc_time::from_value(ticks)); });
 }
 
 void scheduler_mapping::wait(kt::v1_scheduler::ThreadSignal& signal) {
-  trace(traces_, Traces::Signals, kTitle, "wait(threadSignal=%s, thread='%s')", signal.getName().c_str(),
-        current_ ? current_->getName().c_str() : "(unknown)");
+  if (traces_(Traces::Signals)) {
+    trace("wait(threadSignal=%s, thread='%s')", signal.getName().c_str(),
+          current_ ? current_->getName().c_str() : "(unknown)");
+  }
+  if (traces_(Traces::SystemC)) trace("wait(): sc_core::wait(thread_signal_event)");
   suspend([&] { sc_core::wait(static_cast<Signal&>(signal).event); });
 }
 
@@ -288,7 +377,7 @@ uint64_t scheduler_mapping::getCurrentTime() const { return sc_core::sc_time_sta
 double scheduler_mapping::getTickPeriod() const { return tickPeriod_; }
 
 void scheduler_mapping::setGlobalQuantum(uint64_t ticks) {
-  trace(traces_, Traces::Quantum, kTitle, "setGlobalQuantum(ticks=%lu)", ticks);
+  if (traces_(Traces::Quantum)) trace("setGlobalQuantum(ticks=%llu)", Number{ticks});
   tlm::tlm_global_quantum::instance().set(sc_core::sc_time::from_value(ticks));
 }
 
@@ -297,12 +386,16 @@ uint64_t scheduler_mapping::getGlobalQuantum() const {
 }
 
 void scheduler_mapping::setMinSyncLatency(uint64_t ticks) {
-  trace(traces_, Traces::Quantum, kTitle, "setMinSyncLatency(ticks=%lu)", ticks);
+  if (traces_(Traces::Quantum)) trace("setMinSyncLatency(ticks=%llu)", Number{ticks});
   minSyncLatency_ = ticks;
 }
 
 uint64_t scheduler_mapping::getNextSyncPoint() const {
   uint64_t sync = tlm::tlm_global_quantum::instance().compute_local_quantum().value();
+  if (traces_(Traces::SystemC)) {
+    trace("getNextSyncPoint(): tlm::tlm_global_quantum::instance().compute_local_quantum()=%llu",
+          Number{sync});
+  }
   if (sync / 2 >= minSyncLatency_) {
     // Whether other host threads want something right now must not matter: runs would differ.
     sc_core::sc_time next;
@@ -311,7 +404,7 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
     // What is due sooner than the shortest quantum mustn't wait for the end of a whole one.
     if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
   }
-  trace(traces_, Traces::Quantum, kTitle, "getNextSyncPoint(): %lu", sync);
+  if (traces_(Traces::Quantum)) trace("getNextSyncPoint(): %llu", Number{sync});
   return sync;
 }
 
@@ -321,25 +414,43 @@ uint64_t scheduler_mapping::getLocalTime() const {
 }
 
 void scheduler_mapping::stopRequest() {
-  if (getCurrentThread() && current_->getRunnable().stopRequest()) return;
-  trace(traces_, Traces::Stops, kTitle, "push_stop_request(): setting stop_request...");
+  const auto* const thread = getCurrentThread();
+  if (traces_(Traces::Stops) && !kt::TaskQueue::instance().isSimulationThread()) {
+    trace("stopRequest() from non-simulation thread");
+  } else if (traces_(Traces::Stops)) {
+    trace("stopRequest() from simulation thread (sending stop request to %s)",
+          thread ? "current runnable" : "scheduler adapter itself");
+  }
+  if (thread && thread->getRunnable().stopRequest()) return;
+  if (traces_(Traces::Stops)) trace("push_stop_request(): setting stop_request...");
   stop_->pending = true;
   wakeUp_->raise();
 }
 
 void scheduler_mapping::stopAcknowledge(SchedulerRunnable& runnable) {
-  trace(traces_, Traces::Stops, kTitle, "stopAcknowledge() enter (pausing (blocking) simulation)");
+  if (traces_(Traces::Stops)) {
+    trace("stopAcknowledge(runnable->getName()=%s) enter (pausing (blocking) simulation)",
+          runnable.getName().c_str());
+  }
   suspend([&] { controller_.stop_acknowledge(runnable); });
-  trace(traces_, Traces::Stops, kTitle, "stopAcknowledge() leave (resuming simulation)");
+  if (traces_(Traces::Stops)) {
+    trace("stopAcknowledge(runnable->getName()=%s) leave (resuming simulation)", runnable.getName().c_str());
+  }
 }
 
 void scheduler_mapping::serveOtherThreads() {
   started_ = true;
   for (;;) {
+    if (traces_(Traces::Stops)) trace("async_thread_proc(): waiting for async request...");
     wakeUp_->await();
-    while (stop_->pending) stopAcknowledge(*stop_);
+    while (stop_->pending) {
+      if (traces_(Traces::Stops)) trace("stop_acknowledge_from_async_stop_thread()");
+      stopAcknowledge(*stop_);
+    }
+    if (traces_(Traces::Callbacks)) trace("process_async_callbacks()");
     while (!guarded("scx::async_thread", "task", [] { kt::TaskQueue::instance().serve(); })) {
     }
+    if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");
     if (stop_->pending) wakeUp_->raise();  // a task has asked for it
   }
 }

@@ -10,14 +10,18 @@
 
 namespace scx {
 
-/// The groups of trace lines, which SCX_EVS_VERBOSE chooses by their bits; bit 0 stands for all.
+/// The groups of the scheduler's trace lines, which SCX_EVS_VERBOSE chooses by their bits; bit 0 stands for
+/// all.
+///
+///   if (traces(SchedulerTraces::Threads)) threadTrace("start() name=%s", name);
 struct SchedulerTraces {
   enum Group : uint32_t {
     All = 0x001,
+    SystemC = 0x002,  // what SystemC is called for
     Timers = 0x010,
     Threads = 0x020,
     Signals = 0x040,
-    Tasks = 0x080,
+    Callbacks = 0x080,  // the tasks of other host threads
     Stops = 0x100,
     Quantum = 0x800,
   };
@@ -26,13 +30,6 @@ struct SchedulerTraces {
 
   const uint32_t flags;
 };
-
-/// Prints the values as a trace line when its group is on. A line that is off costs one test.
-template <typename... Values>
-void trace(const SchedulerTraces& traces, SchedulerTraces::Group group, const char* title, const char* format,
-           const Values&... values) {
-  if (traces(group)) getReportHandler().info_at(scx_report_handler::kTrace, title, format, values...);
-}
 
 /// Runs what a component supplied. An exception becomes a warning under the component's name, and the answer
 /// false.

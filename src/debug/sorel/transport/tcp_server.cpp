@@ -85,7 +85,8 @@ void SorelRpcAdapterTcp::receive() {
 }
 
 void SorelRpcAdapterTcp::post(std::function<void()> task) {
-  kt::TaskQueue::instance().post(std::move(task), &router_);
+  kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  tasks.runsAtOnce() ? task() : void(tasks.post(std::move(task), &router_));
 }
 
 // --- On the simulation thread ---

@@ -1,0 +1,91 @@
+#include "runtime/target_parameters.h"
+
+#include <optional>
+
+#include "components/parameter.h"
+#include "runtime/report_handler.h"
+
+namespace scx {
+namespace {
+
+constexpr const char* kTitle = "parameter error";
+constexpr Trace trace("SimulationEngine");
+
+struct Found {
+  eslapi::KUMO* target;
+  kt::ParameterInfo info;
+};
+
+std::optional<Found> find(const DebugTargets& targets, const std::string& name) {
+  const size_t dot = name.rfind('.');
+  const auto* target = dot == name.npos ? nullptr : targets.findOutside(name.substr(0, dot));
+  eslapi::KUMOParameterInfo_t record;
+  if (!target || target->debugView->KUMOGetParameterInfo(name.c_str() + dot + 1, &record)) return {};
+  return Found{target->debugView, kt::ParameterInfo::of(record)};
+}
+
+}  // namespace
+
+bool TargetParameters::has(const std::string& name) const { return find(targets_, name).has_value(); }
+
+bool TargetParameters::set(const std::string& name, const std::string& text, bool isReset) {
+  trace("setExternalParameter('%s', '%s')", name.c_str(), text.c_str());
+  const auto found = find(targets_, name);
+  const auto refuse = [&](const std::string& fault) {
+    getReportHandler().warning(kTitle, "'%s': %s: '%s'", name.c_str(), fault.c_str(), text.c_str());
+    return false;
+  };
+  if (!found) return refuse("parameter not found");
+  if (isReset && found->info.change == kt::Change::AtStart) {
+    getReportHandler().warning(kTitle, "'%s': cannot set init-time parameter", name.c_str());
+    return false;
+  }
+  std::string fault;
+  const auto value = found->info.parse(text, fault);
+  if (!value) return refuse(fault);
+  eslapi::KUMOParameterValue_t record = found->info.record(*value);
+  eslapi::KUMOFactoryErrorMessage_t error;
+  return found->target->KUMOSetParameters(1, &record, &error) ? refuse(error.message.str()) : true;
+}
+
+bool TargetParameters::get(const std::string& name, std::string& text) const {
+  trace("getExternalParameter('%s')", name.c_str());
+  const auto found = find(targets_, name);
+  if (!found) return false;
+  eslapi::KUMOParameterValue_t record = found->info.record(kt::ParameterValue());
+  uint32_t count = 0;
+  if (found->target->KUMOGetParameterValues(1, &count, &record) || count != 1) {
+    getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
+    return false;
+  }
+  text = found->info.valueOf(record).text;
+  trace("getExternalParameter('%s'): '%s'", name.c_str(), text.c_str());
+  return true;
+}
+
+std::vector<eslapi::KUMOParameterInfo_t> TargetParameters::list() const {
+  std::vector<eslapi::KUMOParameterInfo_t> all;
+  for (const DebugTargets::Target& target : targets_.all()) {
+    if (!target.isFromOutside) continue;
+    for (uint32_t i = 0; i < target.info.numberOfParameters; ++i) {
+      eslapi::KUMOParameterInfo_t info;
+      uint32_t count = 0;
+      if (target.debugView->KUMOGetParameters(i, 1, &count, &info) || count != 1) {
+        getReportHandler().warning(kTitle, "'%s': cannot retrieve parameter information",
+                                   target.info.instanceName.c_str());
+        continue;
+      }
+      info.name = target.info.instanceName + "." + info.name.str();
+      all.push_back(info);
+    }
+  }
+  return all;
+}
+
+std::map<std::string, std::string> TargetParameters::values() const {
+  std::map<std::string, std::string> all;
+  for (const auto& info : list()) get(info.name.str(), all[info.name.str()]);
+  return all;
+}
+
+}  // namespace scx
