@@ -10,14 +10,15 @@ kt::WireEnd registers(RegisterRules rules, Range offsets) {
   };
 }
 
-RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets)
-    : device_(device), rules_(rules) {
+RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets,
+                           RegisterHooks hooks)
+    : device_(device), rules_(rules), hooks_(std::move(hooks)) {
   add(device.componentType().registers, offsets);
   add(device.componentType().unlistedRegisters, offsets);
-  read.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
-  debugRead.addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
-  write.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
-  debugWrite.addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+  for (auto* access : {&read, &debugRead})
+    access->addBinding([this](ReadTransaction transaction) { return serve(transaction); });
+  for (auto* access : {&write, &debugWrite})
+    access->addBinding([this](WriteTransaction transaction) { return serve(transaction); });
 }
 
 void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
@@ -40,14 +41,29 @@ void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
                        isRead ? "read" : "write", static_cast<uint32_t>(address));
 }
 
+template <class Access>
+Tx_Result RegisterBank::serve(const Transaction<Access>& transaction) {
+  const Tx_Result decided = hooks_.before ? hooks_.before(request(transaction)) : Tx_Result::None;
+  Tx_Result result = decided;
+  if constexpr (Access::isRead) {
+    if (decided == Tx_Result::None) result = readRegister(transaction);
+    if (decided == Tx_Result::OK) result = transaction.setReturnData64(0);
+  } else {
+    if (decided == Tx_Result::None) result = writeRegister(transaction);
+  }
+  if (result != Tx_Result::OK && hooks_.refused) hooks_.refused(request(transaction));
+  return result;
+}
+
 Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   const uint64_t value = row ? row->read(device_) : 0;
   attributes_ = &kNobody;
-  return row && row->bits > 32 ? transaction.setReturnData64(value)
-                               : transaction.setReturnData32(static_cast<uint32_t>(value));
+  if (transaction.size() > 4) return transaction.setReturnData64(value);
+  const uint64_t lane = rules_.narrowReadsGetLowestBits ? 0 : transaction.address % 4;
+  return ReadTransaction{lane, transaction.record}.setReturnData32(static_cast<uint32_t>(value));
 }
 
 Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -17,11 +18,12 @@ namespace tq {
 
 /// What a device accepts; anything else is answered with a bus error and has no effect.
 struct RegisterRules {
-  // Sizes in bytes, ORed together. A narrower read gets its own bytes of the register; a narrower write gives
-  // the register the bytes written and zeros above them.
+  // Sizes in bytes, ORed together. A narrower read gets its own bytes of the register, a wider one all that
+  // its function answers; a narrower write gives the register the bytes written and zeros above them.
   uint32_t readSizes = 1 | 2 | 4;
   uint32_t writeSizes = 1 | 2 | 4;
   bool mustBeAligned = true;
+  bool narrowReadsGetLowestBits = false;   // wherever in the word they aim
   bool writesAtWordsOnly = false;          // narrow writes, too, need a multiple of 4 as their address
   bool ignoresWritesBetweenWords = false;  // answers them as done, without any effect
   bool registersStartAtWords = false;      // between them there is nothing, which reads as 0
@@ -31,11 +33,29 @@ struct RegisterRules {
   uint32_t ignoredWriteSizes = 0;  // answered as done whatever else is wrong with them, without any effect
 };
 
+/// One access, as a device looks at it.
+struct RegisterRequest {
+  bool isRead;
+  uint64_t address;  // in the bank
+  uint32_t size;     // in bytes
+  uint64_t data;     // what is written
+  const TransactionAttributes& attributes;
+};
+
+/// What a device adds to the rules of a bank; each may be left out.
+struct RegisterHooks {
+  /// Before all rules. An answer other than None is final: the access reads 0 and has no effect.
+  std::function<Tx_Result(const RegisterRequest&)> before = {};
+  std::function<void(const RegisterRequest&)> refused = {};  // it ends in a bus error
+  std::function<void(const RegisterRequest&)> unknown = {};  // there is no register at the address
+};
+
 class RegisterBank final : public Device {
  public:
   /// With the registers of the device's type, or, for a device that answers on several ports, with those
   /// whose offsets lie in the range; on the bus it starts at 0.
-  explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all());
+  explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all(),
+                        RegisterHooks hooks = {});
 
   /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
@@ -46,6 +66,8 @@ class RegisterBank final : public Device {
 
  private:
   void add(std::span<const kt::Register> registers, Range offsets);
+  template <class Access>
+  Tx_Result serve(const Transaction<Access>& transaction);
   Tx_Result readRegister(const ReadTransaction& transaction);
   Tx_Result writeRegister(const WriteTransaction& transaction);
   template <class Access>
@@ -60,12 +82,20 @@ class RegisterBank final : public Device {
     }
     if (rules_.reportsUnknownAddresses && !transaction.isDebug())
       reportUnknown(transaction.address, Access::isRead);
+    if (hooks_.unknown) hooks_.unknown(request(transaction));
     return nullptr;
+  }
+  template <class Access>
+  static RegisterRequest request(const Transaction<Access>& transaction) {
+    uint64_t data = 0;
+    if constexpr (!Access::isRead) data = transaction.writtenData();
+    return {Access::isRead, transaction.address, transaction.size(), data, transaction.attributes()};
   }
   void reportUnknown(uint64_t address, bool isRead) const;
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
+  const RegisterHooks hooks_;
   std::vector<const kt::Register*> byWord_;
   const TransactionAttributes* attributes_ = &kNobody;
   uint32_t accessSize_ = 4;

@@ -95,6 +95,11 @@ bool ConnectorBase::isUnbound() {
   return active_->empty() && (!defaults_ || defaults_->empty());
 }
 
+bool ConnectorBase::isConnected() {
+  if (!active_) getActiveBehaviourList();
+  return !active_->empty();
+}
+
 void ConnectorBase::setLocal(bool local) {
   invalidate();
   local_ = local;

@@ -44,6 +44,8 @@ class ConnectorBase {
 
   /// True when a call would reach nobody. Ask before calling what others may leave out.
   bool isUnbound();
+  /// True when it would reach somebody beside the defaults of its port.
+  bool isConnected();
   /// A local connector runs only its own implementations, whatever it is bound to.
   void setLocal(bool local);
 

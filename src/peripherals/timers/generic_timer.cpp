@@ -1,24 +1,21 @@
 #include "peripherals/timers/generic_timer.h"
 
 #include "bus/bus_slave.h"
-#include "framework/text.h"
 
 using T = MemoryMappedGenericTimer;
+using kt::MessageLevel;
 
 namespace {
 
 // Bits of a frame's access register, as the control page sets them.
-enum Access { PhysicalCount = 0, VirtualCount = 1, Frequency = 2, PhysicalTimer = 5 };
+enum Gate : uint32_t { PhysicalCount = 0, VirtualCount = 1, Frequency = 2, PhysicalTimer = 5, Always };
 
-constexpr std::pair<uint32_t, uint32_t> kIdentification[] = {
-    {0xFD0, 0x04}, {0xFE4, 0xB0}, {0xFE8, 0x0B}, {0xFF0, 0x0D}, {0xFF4, 0xF0}, {0xFF8, 0x05}, {0xFFC, 0xB1}};
+constexpr uint32_t kTimerControl = 0x02C;
+constexpr uint64_t kLowWord = 0xFFFFFFFF;
 
-kt::Register row(uint32_t offset, std::function<uint64_t(T&)> read,
-                 std::function<void(T&, uint64_t)> write = {}, uint32_t bits = 32) {
-  auto reader = [read](T& timer) { return read(timer); };
-  auto writer = [write](T& timer, uint64_t value) { write(timer, value); };
-  return {offset, "", write ? kt::readsWrites(reader, writer) : kt::reads(reader), "", {.bits = bits}};
-}
+constexpr std::pair<uint32_t, uint32_t> kIdentification[] = {{0xFD0, 0x04}, {0xFE4, 0xB0}, {0xFE8, 0x0B},
+                                                             {0xFEC, 0x00}, {0xFF0, 0x0D}, {0xFF4, 0xF0},
+                                                             {0xFF8, 0x05}, {0xFFC, 0xB1}};
 
 }  // namespace
 
@@ -28,7 +25,12 @@ const kt::ComponentType& T::type() {
         .name = "MemoryMappedGenericTimer",
         .description = "ZURN Generic Timer",
         .parameters =
-            {{"num_timers", &T::num_timers, 1, {1, 8}, "Number of timer frames"},
+            {{"diagnostics",
+              [](T& t) -> uint32_t& { return t.diagnostics_.level; },
+              0,
+              {0, 4},
+              "Diagnostics"},
+             {"num_timers", &T::num_timers, 1, {1, 8}, "Number of timer frames"},
              {"frame_security", &T::frame_security, "",
               "Hard-wired/configurable security for frames (N/S/X, one character per timer frame)"},
              {"cntel0acr_implemented",
@@ -45,11 +47,19 @@ const kt::ComponentType& T::type() {
                   kt::ownPort<kt::Signal>("timer_reset"),
                   {"cntvalueb", &T::cntvalueb}},
         .children = {{"busctlbase", tq::BusSlave::type(), {{"size", kPage}}}},
-        .wires = {{"tqbus_ctlbase_s", "busctlbase.tqbus_s"}, {"timer_reset", &T::resetInput}},
+        .wires = {{"tqbus_ctlbase_s", "busctlbase.tqbus_s"},
+                  {"busctlbase.device", [](T& t) -> kt::Port& { return t.makeControlBank(); }},
+                  {"timer_reset", &T::resetInput},
+                  {"cntvalueb.signalUpdate", &T::counterReached},
+                  {"cntvalueb.setEnabled", &T::counterEnabled},
+                  {"cntvalueb.eventUpdate", &T::unexpectedEvent}},
         .unlistedRegisters = registers(),
         .make = kt::make<T>};
     for (uint32_t i = 0; i < 2 * kFrames; ++i) {
-      type.children.push_back({"busbase" + std::to_string(i), tq::BusSlave::type(), {{"size", kPage}}});
+      const std::string slave = "busbase" + std::to_string(i);
+      const View view{i % kFrames, i >= kFrames};
+      type.children.push_back({slave, tq::BusSlave::type(), {{"size", kPage}}});
+      type.wires.push_back({slave + ".device", [view](T& t) -> kt::Port& { return t.makeBank(view); }});
     }
     type.wires.push_back({"tqbus_base_s[0..7]", "busbase{0..7}.tqbus_s"});
     type.wires.push_back({"tqbus_el0base_s[0..7]", "busbase{8..15}.tqbus_s"});
@@ -58,157 +68,235 @@ const kt::ComponentType& T::type() {
   return type;
 }
 
-void T::onBuilt() {
-  for (uint32_t i = 0; i < banks_.size(); ++i) {
-    const uint32_t writes = i == 0 ? 4 : 4 | 8;
-    banks_[i] = std::make_unique<tq::RegisterBank>(
-        *this, tq::RegisterRules{.readSizes = 1 | 2 | 4 | 8, .writeSizes = writes},
-        tq::Range{uint64_t{i} * kPage, uint64_t{i + 1} * kPage - 1});
-    lookupPort(i == 0 ? "busctlbase.device" : "busbase" + std::to_string(i - 1) + ".device")
-        ->connectTo(*banks_[i]);
-  }
-  cntvalueb.signalUpdate.addBinding([this] { counterReached(); });
-  cntvalueb.setEnabled.addBinding([](bool) {});
-}
+// ---- The registers of a frame
+
+struct T::FrameRegister {
+  uint32_t offset;
+  Gate gate;
+  uint64_t (*read)(T&, uint32_t frame);
+  /// Null for an address that only reads know.
+  void (*write)(T&, uint32_t frame, uint64_t value, bool isWhole) = nullptr;
+  const char* readOnlyName = nullptr;  // a write is reported under this name
+};
+
+const T::FrameRegister T::kFrameRegisters[] = {
+    {0x000, PhysicalCount, [](T& t, uint32_t) { return t.cntvalueb.getCounterValue(); }, nullptr, "CNTPCT_L"},
+    {0x004, PhysicalCount, [](T& t, uint32_t) { return t.cntvalueb.getCounterValue() >> 32; }, nullptr,
+     "CNTPCT_H"},
+    {0x008, VirtualCount, [](T& t, uint32_t) { return t.cntvalueb.getCounterValue(); }, nullptr, "CNTVCT_L"},
+    {0x00C, VirtualCount, [](T& t, uint32_t) { return t.cntvalueb.getCounterValue() >> 32; }, nullptr,
+     "CNTVCT_H"},
+    {0x010, Frequency, [](T& t, uint32_t) -> uint64_t { return t.frequency_; },
+     [](T&, uint32_t, uint64_t, bool) {}},
+    {0x014, Always, [](T& t, uint32_t frame) -> uint64_t { return t.frames_[frame].restrictedAccess; },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       if (t.cntel0acr_implemented >> frame & 1) t.frames_[frame].restrictedAccess = value & 0x303;
+     }},
+    {0x020, PhysicalTimer, [](T& t, uint32_t frame) { return t.frames_[frame].compare; },
+     [](T& t, uint32_t frame, uint64_t value, bool isWhole) {
+       t.setCompare(frame, isWhole ? value : (t.frames_[frame].compare & ~kLowWord) | (value & kLowWord));
+     }},
+    {0x024, PhysicalTimer, [](T& t, uint32_t frame) { return t.frames_[frame].compare >> 32; },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       t.setCompare(frame, (t.frames_[frame].compare & kLowWord) | value << 32);
+     }},
+    {0x028, PhysicalTimer,
+     [](T& t, uint32_t frame) {
+       const auto left = static_cast<int32_t>(t.frames_[frame].compare - t.cntvalueb.getCounterValue());
+       return static_cast<uint64_t>(int64_t{left});
+     },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       t.setCompare(frame, t.cntvalueb.getCounterValue() + static_cast<int64_t>(static_cast<int32_t>(value)));
+     }},
+    {kTimerControl, PhysicalTimer,
+     [](T& t, uint32_t frame) -> uint64_t {
+       const Frame& f = t.frames_[frame];
+       return f.reached << 2 | f.masked << 1 | f.enabled;
+     },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       t.writeTimerControl(frame, static_cast<uint32_t>(value));
+     }},
+    // A virtual timer would stand here.
+    {0x030, Always, [](T&, uint32_t) { return uint64_t{0}; }},
+    {0x038, Always, [](T&, uint32_t) { return uint64_t{0}; }},
+    {0x03C, Always, [](T&, uint32_t) { return uint64_t{0}; }},
+    {0x040, PhysicalTimer, [](T& t, uint32_t frame) { return t.frames_[frame].nextCompare; }, nullptr, ""},
+    {0x044, PhysicalTimer, [](T& t, uint32_t frame) { return t.frames_[frame].nextCompare >> 32; }, nullptr,
+     ""},
+    {0x048, PhysicalTimer, [](T& t, uint32_t frame) -> uint64_t { return t.frames_[frame].reload; },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       t.frames_[frame].reload = static_cast<uint32_t>(value);
+     }},
+    {0x04C, Always, [](T& t, uint32_t frame) -> uint64_t { return t.frames_[frame].reloads; },
+     [](T& t, uint32_t frame, uint64_t value, bool) {
+       if (t.permits(frame, PhysicalTimer)) t.writeReloadControl(frame, static_cast<uint32_t>(value));
+     }},
+    {0x050, Always, [](T&, uint32_t) { return uint64_t{1}; }},
+    {0xFE0, Always, [](T&, uint32_t) { return uint64_t{0xA2}; }},
+};
 
 std::vector<kt::Register> T::registers() {
-  auto isNonSecure = [](T& t) { return t.isNonSecure(t.bank(Page::Control, 0)); };
-  auto refuse = [](T& t, const char* name) {
-    t.printMessage(kt::MessageLevel::Warning, "attempt to write %s from non-secure mode", name);
-  };
-  std::vector<kt::Register> rows{row(
-                                     0x000, [=](T& t) { return isNonSecure(t) ? 0 : t.frequency_; },
-                                     [=](T& t, uint64_t value) {
-                                       if (isNonSecure(t)) return refuse(t, "CNTFRQ");
-                                       t.frequency_ = static_cast<uint32_t>(value);
-                                     }),
-                                 row(
-                                     0x004, [=](T& t) { return isNonSecure(t) ? 0 : t.nonSecureAccess_; },
-                                     [=](T& t, uint64_t value) {
-                                       if (isNonSecure(t)) return refuse(t, "CNTNSAR");
-                                       t.writeNonSecureAccess(static_cast<uint32_t>(value));
-                                     }),
-                                 row(
-                                     0x008, [](T& t) { return 0x11111111u >> 4 * (kFrames - t.num_timers); },
-                                     [](T& t, uint64_t) {
-                                       t.printMessage(kt::MessageLevel::Warning,
-                                                      "Attempt to write read-only register CNTTIDR");
-                                     }),
-                                 row(0xFE0, [](T&) { return 0xA0; })};
-  for (const auto& [offset, word] : kIdentification)
-    rows.push_back(row(offset, [word = word](T&) { return word; }));
+  std::vector<kt::Register> rows{
+      {0x000, "", kt::readsWrites(&T::readFrequency, &T::writeFrequency)},
+      {0x004, "", kt::readsWrites(&T::readNonSecureAccess, &T::writeNonSecureAccess)},
+      {0x008, "",
+       kt::readsWrites([](T& t) { return 0x11111111u >> 4 * (kFrames - t.num_timers); },
+                       [](T& t, uint32_t) {
+                         t.printMessage(MessageLevel::Warning, "Attempt to write read-only register CNTTIDR");
+                       })},
+      {0xFE0, "", kt::constant(0xA0)}};
+  for (const auto& [offset, word] : kIdentification) rows.push_back({offset, "", kt::constant(word)});
   for (uint32_t frame = 0; frame < kFrames; ++frame) {
-    rows.push_back(row(
-        0x040 + 4 * frame,
-        [=](T& t) {
-          const bool isShown = !isNonSecure(t) || t.nonSecureAccess_ >> frame & 1;
-          return frame < t.num_timers && isShown ? t.frames_[frame].access : 0;
-        },
-        [=](T& t, uint64_t value) {
-          if (frame < t.num_timers) t.frames_[frame].access = value & 0x3F;
-        }));
-    addFrameRegisters(rows, Page::Full, frame);
-    addFrameRegisters(rows, Page::Restricted, frame);
+    rows.push_back({0x040 + 4 * frame, "",
+                    kt::readsWrites([frame](T& t) { return t.readAccess(frame); },
+                                    [frame](T& t, uint32_t value) {
+                                      if (frame < t.num_timers) t.frames_[frame].access = value & 0x3F;
+                                    })});
+    for (const View view : {View{frame, false}, View{frame, true}}) {
+      const uint32_t base = kPage * pageOf(view);
+      for (const FrameRegister& row : kFrameRegisters) {
+        rows.push_back(
+            {base + row.offset, "",
+             kt::readsWrites([view, &row](T& t) { return t.readRegister(view, row); },
+                             [view, &row](T& t, uint64_t value) { t.writeRegister(view, row, value); })});
+      }
+      for (const auto& [offset, word] : kIdentification) {
+        rows.push_back({base + offset, "",
+                        kt::readsWrites([word = word](T&) { return word; },
+                                        [frame, offset = offset](T& t, uint32_t) {
+                                          t.reportInvalid(frame, offset, false);
+                                        })});
+      }
+    }
   }
   return rows;
 }
 
-void T::addFrameRegisters(std::vector<kt::Register>& rows, Page page, uint32_t frame) {
-  using Read = uint64_t (*)(T&, Frame&);
-  using Write = void (*)(T&, uint32_t, uint64_t);
-  constexpr int kAlways = -1;
-  auto count = [](T& t, Frame&) -> uint64_t { return t.cntvalueb.getCounterValue(); };
-  auto countHigh = [](T& t, Frame&) -> uint64_t { return t.cntvalueb.getCounterValue() >> 32; };
-  const struct {
-    uint32_t offset;
-    int gate;  // the bit of the frame's access register that must be set
-    Read read;
-    Write write;
-    uint32_t bits = 32;
-  } registers[] = {
-      {0x000, PhysicalCount, count, nullptr, 64},
-      {0x004, PhysicalCount, countHigh, nullptr},
-      {0x008, VirtualCount, count, nullptr, 64},
-      {0x00C, VirtualCount, countHigh, nullptr},
-      {0x010, Frequency, [](T& t, Frame&) -> uint64_t { return t.frequency_; }, nullptr},
-      {0x014, kAlways, [](T&, Frame& f) -> uint64_t { return f.restrictedAccess; },
-       [](T& t, uint32_t frame, uint64_t value) {
-         if (t.cntel0acr_implemented >> frame & 1) t.frames_[frame].restrictedAccess = value & 0x303;
-       }},
-      {0x020, PhysicalTimer, [](T&, Frame& f) { return f.compare; },
-       [](T& t, uint32_t frame, uint64_t value) {
-         const bool isWhole = t.bank(Page::Full, frame).accessSize() == 8;
-         const uint64_t high = t.frames_[frame].compare & ~uint64_t{0xFFFFFFFF};
-         t.setCompare(frame, isWhole ? value : high | (value & 0xFFFFFFFF));
-       },
-       64},
-      {0x024, PhysicalTimer, [](T&, Frame& f) { return f.compare >> 32; },
-       [](T& t, uint32_t frame, uint64_t value) {
-         t.setCompare(frame, (t.frames_[frame].compare & 0xFFFFFFFF) | value << 32);
-       }},
-      {0x028, PhysicalTimer,
-       [](T& t, Frame& f) {
-         const auto left = static_cast<int32_t>(f.compare - t.cntvalueb.getCounterValue());
-         return static_cast<uint64_t>(int64_t{left});
-       },
-       [](T& t, uint32_t frame, uint64_t value) {
-         t.setCompare(frame,
-                      t.cntvalueb.getCounterValue() + static_cast<int64_t>(static_cast<int32_t>(value)));
-       },
-       64},
-      {0x02C, PhysicalTimer,
-       [](T&, Frame& f) -> uint64_t { return f.reached << 2 | f.masked << 1 | f.enabled; },
-       [](T& t, uint32_t frame, uint64_t value) {
-         t.writeTimerControl(frame, static_cast<uint32_t>(value));
-       }},
-      {0x040, PhysicalTimer, [](T&, Frame& f) { return f.nextCompare; }, nullptr, 64},
-      {0x044, PhysicalTimer, [](T&, Frame& f) { return f.nextCompare >> 32; }, nullptr},
-      {0x048, PhysicalTimer, [](T&, Frame& f) -> uint64_t { return f.reload; },
-       [](T& t, uint32_t frame, uint64_t value) { t.frames_[frame].reload = static_cast<uint32_t>(value); }},
-      {0x04C, kAlways, [](T&, Frame& f) -> uint64_t { return f.reloads; },
-       [](T& t, uint32_t frame, uint64_t value) {
-         if (t.permits(frame, PhysicalTimer)) t.writeReloadControl(frame, static_cast<uint32_t>(value));
-       }},
-      {0x050, kAlways, [](T&, Frame&) -> uint64_t { return 1; }, nullptr},
-      {0xFE0, kAlways, [](T&, Frame&) -> uint64_t { return 0xA2; }, nullptr},
-  };
-  const uint32_t base = pageOffset(page, frame);
-  for (const auto& r : registers) {
-    auto isOpen = [=, offset = r.offset, gate = r.gate](T& t, bool isRead) {
-      return t.isOpen(page, frame, offset, isRead) && (gate == kAlways || t.permits(frame, gate));
-    };
-    rows.push_back(row(
-        base + r.offset, [=, read = r.read](T& t) { return isOpen(t, true) ? read(t, t.frames_[frame]) : 0; },
-        [=, write = r.write](T& t, uint64_t value) {
-          if (write && isOpen(t, false)) write(t, frame, value);
-        },
-        r.bits));
-  }
-  for (const auto& [offset, word] : kIdentification)
-    rows.push_back(row(base + offset, [word = word](T&) { return word; }));
+uint64_t T::readRegister(View view, const FrameRegister& row) {
+  if (!isShown(view, row.offset, true)) return 0;
+  if (row.gate == Always || permits(view.frame, row.gate)) return row.read(*this, view.frame);
+  if (row.offset == kTimerControl)
+    diagnostics_.say(1, "CNTBase%u.cntpctl read blocked by cntacr%u\n", view.frame, view.frame);
+  return 0;
 }
 
-bool T::isOpen(Page page, uint32_t frame, uint32_t offset, bool isRead) {
-  if (!bypass_ctlbase && !(nonSecureAccess_ >> frame & 1) && isNonSecure(bank(page, frame))) return false;
-  if (page == Page::Full) return true;
-  const uint32_t shown = frames_[frame].restrictedAccess;
-  if (offset < 0x08) return shown & 1 << 0;
-  if (offset < 0x10) return shown & 1 << 1;
-  if (offset == 0x10) return isRead && shown & 3;
+void T::writeRegister(View view, const FrameRegister& row, uint64_t value) {
+  if (!isShown(view, row.offset, false)) return;
+  if (row.readOnlyName) {
+    printMessage(MessageLevel::Warning, "CNTBase%u access(write) error: register 0x%x (%s) is read-only",
+                 view.frame, row.offset, row.readOnlyName);
+  } else if (!row.write) {
+    reportInvalid(view.frame, row.offset, false);
+  } else if (row.gate == Always || permits(view.frame, row.gate)) {
+    row.write(*this, view.frame, value, banks_[pageOf(view)]->accessSize() == 8);
+  } else if (row.offset == kTimerControl) {
+    diagnostics_.say(1, "CNTBase%u.cntpctl write blocked by cntacr%u\n", view.frame, view.frame);
+  }
+}
+
+/// Whether the frame's own access register grants the register to unprivileged software.
+bool T::isShown(View view, uint32_t offset, bool isRead) const {
+  if (!view.isRestricted) return true;
+  const uint32_t granted = frames_[view.frame].restrictedAccess;
+  offset &= 0xFF;
+  if (offset < 0x08) return granted & 1 << 0;
+  if (offset < 0x10) return granted & 1 << 1;
+  if (offset == 0x10) return isRead && granted & 3;
   if (offset == 0x14) return false;
-  if (offset >= 0x20 && offset < 0x30) return shown & 1 << 9;
+  if (offset >= 0x20 && offset < 0x30) return granted & 1 << 9;
+  if (offset >= 0x30 && offset < 0x40) return granted & 1 << 8;
   return true;
 }
+
+void T::reportInvalid(uint32_t frame, uint32_t offset, bool isRead) {
+  if (isRead && diagnostics_.level < 1) return;
+  printMessage(MessageLevel::Warning, "CNTBase%u access(%s) error: invalid address 0x%x", frame,
+               isRead ? "read" : "write", offset);
+}
+
+tq::RegisterBank& T::makeBank(View view) {
+  const uint32_t page = pageOf(view), frame = view.frame;
+  const tq::RegisterHooks hooks{
+      .before =
+          [this, frame](const tq::RegisterRequest& access) {
+            const auto offset = static_cast<uint32_t>(access.address);
+            if (access.isRead) {
+              diagnostics_.say(4, "CNTBase%u %u-byte read at offset 0x%x\n", frame, access.size, offset);
+            } else {
+              diagnostics_.say(4, "CNTBase%u %u-byte write of 0x%lx at offset 0x%x\n", frame, access.size,
+                               access.data, offset);
+            }
+            const bool isClosed = !bypass_ctlbase && !(nonSecureAccess_ >> frame & 1);
+            return isClosed && access.attributes.isNonSecure() ? tq::Tx_Result::OK : tq::Tx_Result::None;
+          },
+      .refused = [this](auto&) { diagnostics_.add(4, "==> generating Abort\n"); },
+      .unknown =
+          [this, view](const tq::RegisterRequest& access) {
+            const uint32_t offset = access.address & ~3u;
+            if (isShown(view, offset, access.isRead)) reportInvalid(view.frame, offset, access.isRead);
+          }};
+  banks_[page] = std::make_unique<tq::RegisterBank>(
+      *this,
+      tq::RegisterRules{.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8, .narrowReadsGetLowestBits = true},
+      tq::Range{uint64_t{page} * kPage, uint64_t{page + 1} * kPage - 1}, hooks);
+  return *banks_[page];
+}
+
+// ---- The control page
+
+tq::RegisterBank& T::makeControlBank() {
+  const tq::RegisterHooks hooks{
+      .before =
+          [this](const tq::RegisterRequest& access) {
+            const auto offset = static_cast<uint32_t>(access.address);
+            const char* const world = access.attributes.isNonSecure() ? "Non-Secure" : "Secure";
+            if (access.isRead) {
+              diagnostics_.say(4, "CNTCTLBase %u-byte %s read at offset 0x%x\n", access.size, world, offset);
+            } else {
+              diagnostics_.say(4, "CNTCTLBase %u-byte %s write of 0x%lx at offset 0x%x\n", access.size, world,
+                               access.data, offset);
+            }
+            return tq::Tx_Result::None;
+          },
+      .refused = [this](auto& access) { diagnostics_.add(access.isRead ? 1 : 4, "==> generating Abort\n"); }};
+  banks_[0] = std::make_unique<tq::RegisterBank>(
+      *this, tq::RegisterRules{.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4, .narrowReadsGetLowestBits = true},
+      tq::Range{0, kPage - 1}, hooks);
+  return *banks_[0];
+}
+
+void T::writeFrequency(uint32_t value) {
+  if (!isNonSecure()) {
+    frequency_ = value;
+    return;
+  }
+  printMessage(MessageLevel::Warning, "attempt to write CNTFRQ from non-secure mode");
+}
+
+void T::writeNonSecureAccess(uint32_t value) {
+  if (!isNonSecure()) {
+    nonSecureAccess_ = (value & configurable_) | alwaysNonSecure_;
+    return;
+  }
+  printMessage(MessageLevel::Warning, "attempt to write CNTNSAR from non-secure mode");
+}
+
+uint32_t T::readAccess(uint32_t frame) const {
+  const bool isVisible = !isNonSecure() || nonSecureAccess_ >> frame & 1;
+  return frame < num_timers && isVisible ? frames_[frame].access : 0;
+}
+
+// ---- Start and reset
 
 void T::onInit() {
   if (!frame_security.empty() && frame_security.size() != num_timers) {
     printMessage(
-        kt::MessageLevel::Fatal,
+        MessageLevel::Fatal,
         "frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
         num_timers);
   }
   if (const size_t place = frame_security.find_first_not_of("NSX"); place != frame_security.npos) {
-    printMessage(kt::MessageLevel::Fatal, "unexpected character '%c' in frame_security string %s",
+    printMessage(MessageLevel::Fatal, "unexpected character '%c' in frame_security string %s",
                  frame_security[place], frame_security.c_str());
   }
 }
@@ -233,6 +321,8 @@ void T::secureFrames() {
   nonSecureAccess_ = alwaysNonSecure_;
 }
 
+// ---- The timers
+
 void T::setInterrupt(uint32_t frame, bool on) {
   if (frames_[frame].interrupts == on) return;
   frames_[frame].interrupts = on;
@@ -240,8 +330,14 @@ void T::setInterrupt(uint32_t frame, bool on) {
 }
 
 void T::setCompare(uint32_t frame, uint64_t value) {
+  frames_[frame].compare = value;
+  compareChanged(frame, value);
+}
+
+void T::compareChanged(uint32_t frame, uint64_t value) {
   Frame& f = frames_[frame];
-  (f.reloads ? f.nextCompare : f.compare) = value;
+  diagnostics_.say(1, "CNTBase%u: compare value updated to 0x%lx%s\n", frame, value,
+                   f.interrupts ? ", IRQ cleared\n" : "");
   f.isSet = true;
   f.reached = false;
   setInterrupt(frame, false);
@@ -252,24 +348,52 @@ void T::writeTimerControl(uint32_t frame, uint32_t value) {
   Frame& f = frames_[frame];
   f.enabled = value & 1;
   f.masked = value >> 1 & 1;
-  setInterrupt(frame, f.isActive() && (f.reached || f.interrupts));
+  diagnostics_.say(1, "CNTBase%u timer is %s, %s\n", frame, f.enabled ? "enabled" : "disabled",
+                   f.masked ? "masked" : "unmasked");
+  if (!f.isActive() && f.interrupts) {
+    setInterrupt(frame, false);
+    diagnostics_.say(1, "CNTBase%u IRQ cleared\n", frame);
+  } else if (f.isActive() && !f.interrupts && f.reached) {
+    setInterrupt(frame, true);
+    diagnostics_.say(1, "CNTBase%u IRQ set: imask cleared and uncovered it\n", frame);
+  }
   // The counter may have passed the compare value since it was written, when nobody listened.
   if (f.enabled && f.isSet) cntvalueb.requestSignalUpdate(f.due());
 }
 
 void T::writeReloadControl(uint32_t frame, uint32_t value) {
   Frame& f = frames_[frame];
-  if (!(value & 2) && f.reloads) setInterrupt(frame, false);
+  if (!(value & 2) && f.reloads && f.interrupts) {
+    setInterrupt(frame, false);
+    diagnostics_.say(1, "CNTBase%u auto-increment mode IRQ cleared\n", frame);
+  }
   f.reloads = value & 1;
-  if (f.reloads && f.enabled) setCompare(frame, cntvalueb.getCounterValue() + f.reload);
+  if (!f.reloads || !f.enabled) return;
+  f.nextCompare = cntvalueb.getCounterValue() + f.reload;
+  compareChanged(frame, f.nextCompare);
 }
 
 void T::counterReached() {
   const uint64_t now = cntvalueb.getCounterValue();
+  diagnostics_.say(2, "CounterInterface::signalUpdate: counter value 0x%lx\n", now);
   for (uint32_t frame = 0; frame < num_timers; ++frame) {
     Frame& f = frames_[frame];
-    if (!f.enabled || f.interrupts || now < f.due()) continue;
+    if (!f.enabled) continue;
+    diagnostics_.add(3, "==> CNTBase%u compare value 0x%lx\n", frame, f.due());
+    if (f.interrupts || now < f.due() || !cntpsirq[frame].setValue.isConnected()) continue;
+    diagnostics_.say(1, "CNTBase%u timer firing\n", frame);
     f.reached = true;
-    if (!f.masked) setInterrupt(frame, true);
+    if (f.masked) {
+      diagnostics_.say(4, "CNTBase%u interrupt not fired, because IMASK bit in CNTP_CTL is set\n", frame);
+    } else {
+      setInterrupt(frame, true);
+      diagnostics_.say(4, "CNTBase%u interrupt fired\n", frame);
+    }
   }
 }
+
+void T::counterEnabled(bool enabled) {
+  diagnostics_.say(4, "CounterInterface::setEnabled(%d) has been invoked\n", enabled);
+}
+
+void T::unexpectedEvent() { diagnostics_.say(2, "CounterInterface::eventUpdate called unexpectedly\n"); }

@@ -10,6 +10,7 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 #include "peripherals/ports.h"
+#include "peripherals/timers/diagnostics.h"
 
 /// A frame raises its interrupt when the counter reaches its compare value. Its second page shows the same
 /// registers as far as the frame's own access register lets unprivileged software see them.
@@ -22,11 +23,13 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   static constexpr uint32_t kFrames = 8;
   static constexpr uint32_t kPage = 0x1000;
 
-  /// The pages in the register table: control, then each frame's own, then each frame's restricted one.
-  enum class Page { Control, Full, Restricted };
-  static constexpr uint32_t pageOffset(Page page, uint32_t frame) {
-    return kPage * (page == Page::Control ? 0 : 1 + frame + (page == Page::Restricted ? kFrames : 0));
-  }
+  /// A frame is shown twice: with all its registers, and with those that it grants to unprivileged software.
+  struct View {
+    uint32_t frame;
+    bool isRestricted;
+  };
+  struct FrameRegister;
+  static const FrameRegister kFrameRegisters[];
 
   struct Frame {
     bool isActive() const { return enabled && !masked; }
@@ -45,33 +48,47 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
     bool reloads = false;
   };
 
-  void onBuilt() override;
   void onInit() override;
   void onReset(int level) override;
 
   static std::vector<kt::Register> registers();
-  static void addFrameRegisters(std::vector<kt::Register>& rows, Page page, uint32_t frame);
-  tq::RegisterBank& bank(Page page, uint32_t frame) { return *banks_[pageOffset(page, frame) / kPage]; }
-  bool isNonSecure(const tq::RegisterBank& bank) const { return bank.accessAttributes().isNonSecure(); }
-  bool isOpen(Page page, uint32_t frame, uint32_t offset, bool isRead);
+  /// The registers of a page: the control page, or a view of a frame.
+  tq::RegisterBank& makeControlBank();
+  tq::RegisterBank& makeBank(View view);
+  static constexpr uint32_t pageOf(View view) { return 1 + view.frame + (view.isRestricted ? kFrames : 0); }
+
+  uint64_t readRegister(View view, const FrameRegister& row);
+  void writeRegister(View view, const FrameRegister& row, uint64_t value);
+  bool isShown(View view, uint32_t offset, bool isRead) const;
   bool permits(uint32_t frame, uint32_t bit) const {
     return bypass_ctlbase || frames_[frame].access >> bit & 1;
   }
+  void reportInvalid(uint32_t frame, uint32_t offset, bool isRead);
 
-  void writeNonSecureAccess(uint32_t value) { nonSecureAccess_ = (value & configurable_) | alwaysNonSecure_; }
+  bool isNonSecure() const { return banks_[0]->accessAttributes().isNonSecure(); }
+  uint32_t readFrequency() const { return isNonSecure() ? 0 : frequency_; }
+  void writeFrequency(uint32_t value);
+  uint32_t readNonSecureAccess() const { return isNonSecure() ? 0 : nonSecureAccess_; }
+  void writeNonSecureAccess(uint32_t value);
+  uint32_t readAccess(uint32_t frame) const;
+
   void setCompare(uint32_t frame, uint64_t value);
+  void compareChanged(uint32_t frame, uint64_t value);
   void writeTimerControl(uint32_t frame, uint32_t value);
   void writeReloadControl(uint32_t frame, uint32_t value);
   void setInterrupt(uint32_t frame, bool on);
   void counterReached();
+  void counterEnabled(bool enabled);
+  void unexpectedEvent();
   void secureFrames();
 
+  Diagnostics diagnostics_{*this};
   uint32_t num_timers;
   std::string frame_security;
   uint32_t cntel0acr_implemented;
   bool bypass_ctlbase;
 
-  std::array<std::unique_ptr<tq::RegisterBank>, 1 + 2 * kFrames> banks_;
+  std::array<std::unique_ptr<tq::RegisterBank>, 1 + 2 * kFrames> banks_;  // one for each page
   std::array<kt::Signal, kFrames> cntpsirq;
   kt::CounterInterface cntvalueb;
 

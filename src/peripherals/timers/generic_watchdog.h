@@ -17,14 +17,12 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   static constexpr uint32_t kRefreshFrame = 0x1000;  // where its registers stand in the table
   enum Status : uint32_t { Enabled = 1 << 0, Warned = 1 << 1, Expired = 1 << 2 };
 
-  void onBuilt() override;
+  void onInit() override;
   void onReset(int level) override;
 
-  /// A watchdog of the secure world shows and gives nothing to the other one.
-  bool isHidden(const tq::RegisterBank& frame) const {
-    return !NONSECURE && frame.accessAttributes().isNonSecure();
-  }
+  tq::RegisterHooks hooks(bool isRefreshFrame);
   static std::vector<kt::Register> registers();
+  void reportInvalid(bool isRefreshFrame, bool isRead, uint32_t offset);
 
   void writeControl(uint32_t value);
   void writeOffset(uint32_t value);
@@ -33,17 +31,28 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   void refresh();
   void lower();
   void timeout();
+  void counterReached();
+  void counterEnabled(bool enabled);
+  void unexpectedEvent();
+  const char* enabledText() const { return status_ & Enabled ? "enabled" : "disabled"; }
 
   bool NONSECURE;
-  int64_t product_id;
+  uint8_t product_id;
+  uint32_t diagnostics;
 
   tq::RegisterBank control_{
-      *this, {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8}, tq::Range{0, kRefreshFrame - 1}};
-  tq::RegisterBank refresh_{
-      *this, {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4}, tq::Range{kRefreshFrame, 2 * kRefreshFrame - 1}};
+      *this,
+      {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8, .narrowReadsGetLowestBits = true},
+      tq::Range{0, kRefreshFrame - 1},
+      hooks(false)};
+  tq::RegisterBank refresh_{*this,
+                            {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4, .narrowReadsGetLowestBits = true},
+                            tq::Range{kRefreshFrame, 2 * kRefreshFrame - 1},
+                            hooks(true)};
   kt::Signal WS0, WS1;
   kt::CounterInterface cntvalueb;
 
+  bool isSecureOnly_ = true;  // shows and gives nothing to the other world
   uint32_t status_ = 0;
   uint32_t offset_ = 0;
   uint64_t compare_ = 0;

@@ -4,11 +4,14 @@
 
 #include "bus/bus_slave.h"
 #include "components/checkpoint.h"
+#include "peripherals/timers/realtime_clock_timer.h"
 #include "time/clock_timer.h"
 
-const kt::ComponentType& MemoryMappedCounterModule::type() {
-  using T = MemoryMappedCounterModule;
-  static const kt::ComponentType type = [] {
+using T = MemoryMappedCounterModule;
+
+const kt::ComponentType& T::type() {
+  const kt::Limits word{0, 0xFFFFFFFF};
+  static const kt::ComponentType type = [&] {
     kt::ComponentType type{
         .name = "MemoryMappedCounterModule",
         .description = "Memory Mapped Counter Module for Generic Timers",
@@ -16,41 +19,31 @@ const kt::ComponentType& MemoryMappedCounterModule::type() {
         .parameters =
             {{"non_arch_start_at_default", &T::non_arch_start_at_default, false,
               "Firmware is expected to enable the timer at boot time. However, turning this parameter on is a model-specific way of enabling the counter module out of reset."},
-             {"base_frequency",
-              &T::base_frequency,
-              100000000,
-              {0, 0xFFFFFFFF},
+             {"base_frequency", &T::base_frequency, 100000000, word,
               "Reset value for CNTFID0, base frequency in Hz"},
-             {"cntcidr0123_C",
-              &T::cntcidr0123_C,
-              0,
-              {0, 0xFFFFFFFF},
+             {"use_real_time", &T::use_real_time, false,
+              "Update the Generic Timer counter at a real-time base frequency instead of simulator time"},
+             {"non_arch_fixed_frequency", &T::non_arch_fixed_frequency, 0, word,
+              "If set, ignore CNTFID0 and instead use this frequency in Hz"},
+             {"cntcidr0123_C", &T::cntcidr0123_C, 0, word,
               "Values to be returned for control-frame CIDR registers"},
-             {"cntpidr0123_C",
-              &T::cntpidr0123_C,
-              0,
-              {0, 0xFFFFFFFF},
+             {"cntpidr0123_C", &T::cntpidr0123_C, 0, word,
               "Values to be returned for control-frame PIDR registers 0-3"},
-             {"cntpidr4567_C",
-              &T::cntpidr4567_C,
-              0,
-              {0, 0xFFFFFFFF},
+             {"cntpidr4567_C", &T::cntpidr4567_C, 0, word,
               "Values to be returned for control-frame PIDR registers 4-7"},
-             {"cntcidr0123_R",
-              &T::cntcidr0123_R,
-              0,
-              {0, 0xFFFFFFFF},
+             {"cntcidr0123_R", &T::cntcidr0123_R, 0, word,
               "Values to be returned for read-frame CIDR registers"},
-             {"cntpidr0123_R",
-              &T::cntpidr0123_R,
-              0,
-              {0, 0xFFFFFFFF},
+             {"cntpidr0123_R", &T::cntpidr0123_R, 0, word,
               "Values to be returned for read-frame PIDR registers 0-3"},
-             {"cntpidr4567_R",
-              &T::cntpidr4567_R,
-              0,
-              {0, 0xFFFFFFFF},
+             {"cntpidr4567_R", &T::cntpidr4567_R, 0, word,
               "Values to be returned for read-frame PIDR registers 4-7"},
+             {"readonly_is_WI", &T::readonly_is_WI, false,
+              "Ignore (rather than failing) on writes to read-frame"},
+             {"diagnostics",
+              [](T& t) -> uint32_t& { return t.diagnostics_.level; },
+              0,
+              {0, 4},
+              "Diagnostics"},
              {"has_counter_scaling", &T::has_counter_scaling, false,
               "Implements ZURNv8.4 generic counter scaling"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_control_s"),
@@ -61,183 +54,277 @@ const kt::ComponentType& MemoryMappedCounterModule::type() {
         .children = {{"tqbus_control_s[0]", tq::BusSlave::type(), {{"size", 4096}, {"max_access_width", 8}}},
                      {"tqbus_read_s[0]", tq::BusSlave::type(), {{"size", 4096}, {"max_access_width", 8}}},
                      {"timer", kt::ClockTimer64::type()},
-                     {"signalTimer", kt::ClockTimer64::type()}},
+                     {"signalTimer", kt::ClockTimer64::type()},
+                     {"eventTimer", kt::ClockTimer64::type()},
+                     {"timer_realtime", RealtimeClockTimer::type()},
+                     {"signalTimer_realtime", RealtimeClockTimer::type()},
+                     {"eventTimer_realtime", RealtimeClockTimer::type()}},
         .wires = {{"tqbus_control_s", "tqbus_control_s[0].tqbus_s"},
                   {"tqbus_control_s[0].device", &T::controlFrame_},
                   {"tqbus_read_s", "tqbus_read_s[0].tqbus_s"},
                   {"tqbus_read_s[0].device", &T::readFrame_},
                   {"clk_in", "timer.clk_in"},
                   {"clk_in", "signalTimer.clk_in"},
-                  {&T::overflowTimer_, "timer.timer_control"},
-                  {"timer.timer_callback", &T::overflow},
-                  {&T::wakeUpTimer_, "signalTimer.timer_control"},
-                  {"signalTimer.timer_callback", &T::wakeUp},
+                  {"clk_in", "eventTimer.clk_in"},
+                  {&T::realTimeRate_, "timer_realtime.set_frequency"},
+                  {&T::realTimeRate_, "eventTimer_realtime.set_frequency"},
+                  {&T::realTimeRate_, "signalTimer_realtime.set_frequency"},
+                  {"cntvalueb.getCounterValue", &T::count},
+                  {"cntvalueb.requestSignalUpdate", [](T& t, uint64_t at) { t.request(t.signals_, at); }},
+                  {"cntvalueb.requestEventUpdate", [](T& t, uint64_t at) { t.request(t.events_, at); }},
                   {"counter_reset", &T::resetInput}},
-        .registers = {{0x000, "CNTCR", kt::readsWrites(&T::control_, &T::writeControl),
-                       "Counter Control Register"},
-                      {0x008,
-                       "CNTCV_LO",
-                       kt::readsWrites(&T::readCount, &T::writeCount),
-                       "Count Value register, lower 32 bits",
-                       {.bits = 64}},
-                      {0x00C, "CNTCV_HI", kt::readsWrites(&T::readCountHigh, &T::writeCountHigh),
-                       "Count Value register, higher 32 bits"},
-                      {0x010, "CNTSCR", kt::readsWrites(&T::scale_, &T::writeScale),
-                       "Counter Scale Register"},
-                      {0x01C, "CNTID", kt::reads(&T::has_counter_scaling), "Counter Identification Register"},
-                      {0x020, "CNTFID0", &T::frequency_, "Counter Frequency ID"}},
-        .unlistedRegisters = {{0x004, "CNTSR", kt::reads(&T::status_), ""},
-                              {kReadFrame + 0x000, "CNTCV_LO", kt::reads(&T::readCount), "", {.bits = 64}},
-                              {kReadFrame + 0x004, "CNTCV_HI", kt::reads(&T::readCountHigh), ""}},
+        .registers = registers(),
+        .unlistedRegisters = {{0x004, "CNTSR", kt::reads(&T::status_)}},
         .make = kt::make<T>};
-    const struct {
-      uint32_t offset;
-      uint32_t T::*control;
-      uint32_t T::*read;
-    } identifications[] = {{0xFD0, &T::cntpidr4567_C, &T::cntpidr4567_R},
-                           {0xFE0, &T::cntpidr0123_C, &T::cntpidr0123_R},
-                           {0xFF0, &T::cntcidr0123_C, &T::cntcidr0123_R}};
-    for (const auto& [offset, control, read] : identifications) {
-      for (int byte = 0; byte < 4; ++byte) {
-        type.unlistedRegisters.push_back({offset + 4 * byte, "", identification(control, byte), ""});
-        type.unlistedRegisters.push_back(
-            {kReadFrame + offset + 4 * byte, "", identification(read, byte), ""});
-      }
+    for (const std::string clock : {"", "_realtime"}) {
+      type.wires.push_back({"timer" + clock + ".timer_callback", &T::overflow});
+      type.wires.push_back(
+          {"signalTimer" + clock + ".timer_callback", [](T& t) { return t.wakeUp(t.signals_); }});
+      type.wires.push_back(
+          {"eventTimer" + clock + ".timer_callback", [](T& t) { return t.wakeUp(t.events_); }});
     }
     return type;
   }();
   return type;
 }
 
-/// Each of the parameters holds four registers, the first one in its highest byte.
-kt::RegisterAccess MemoryMappedCounterModule::identification(uint32_t MemoryMappedCounterModule::*word,
-                                                             int byte) {
-  return kt::reads(
-      [=](MemoryMappedCounterModule& counter) { return counter.*word >> (24 - 8 * byte) & 0xFF; });
+std::vector<kt::Register> T::registers() {
+  const std::string low = "Count Value register, lower 32 bits",
+                    high = "Count Value register, higher 32 bits";
+  const auto countHigh = [](T& t) { return t.count() >> 32; };
+  std::vector<kt::Register> rows;
+  auto addFrame = [&](uint32_t start, const char* group, std::vector<kt::Register> frame,
+                      std::initializer_list<uint32_t T::*> identifications) {
+    for (kt::Register& row : frame) {
+      row.offset += start;
+      row.group = group;
+      rows.push_back(std::move(row));
+    }
+    // Each of the parameters holds four registers, the first one in its highest byte.
+    uint32_t number = 0;
+    for (uint32_t T::*const word : identifications) {
+      for (int shift = 24; shift >= 0; shift -= 8, ++number) {
+        rows.push_back({start + 0xFD0 + 4 * number,
+                        "CounterID" + std::to_string(number),
+                        kt::reads([=](T& t) { return t.*word >> shift & 0xFF; }),
+                        "Counter ID registers " + std::to_string(number),
+                        {.debuggersMayWrite = false, .group = group}});
+      }
+    }
+  };
+  addFrame(0, "CNTControlBase",
+           {{0x000, "CNTCR", kt::readsWrites(&T::control_, &T::writeControl), "Counter Control Register"},
+            {0x008, "CNTCV_LO", kt::readsWrites(&T::count, &T::writeCount), low},
+            {0x00C, "CNTCV_HI", kt::readsWrites(countHigh, &T::writeCountHigh), high},
+            {0x010, "CNTSCR", kt::readsWrites(&T::scale_, &T::writeScale), "Counter Scale Register"},
+            {0x01C,
+             "CNTID",
+             kt::reads(&T::has_counter_scaling),
+             "Counter Identification Register",
+             {.debuggersMayWrite = false}},
+            {0x020, "CNTFID0", kt::readsWrites(&T::frequency_, &T::writeFrequency), "Counter Frequency ID"}},
+           {&T::cntpidr4567_C, &T::cntpidr0123_C, &T::cntcidr0123_C});
+  addFrame(kReadFrame, "CNTReadBase",
+           {{0x000,
+             "CNTCV_LO",
+             kt::reads([](T& t) { return static_cast<uint32_t>(t.count()); }),
+             low,
+             {.debuggersMayWrite = false}},
+            {0x004, "CNTCV_HI", kt::reads(countHigh), high, {.debuggersMayWrite = false}}},
+           {&T::cntpidr4567_R, &T::cntpidr0123_R, &T::cntcidr0123_R});
+  return rows;
 }
 
-void MemoryMappedCounterModule::onBuilt() {
+void T::onBuilt() {
+  trace.registerEventSource(unknownBehaviour_);
   keepInCheckpoints([this](auto& state, auto&) { serialize(state); });
-  cntvalueb.getCounterValue.addBinding([this] { return count(); });
-  cntvalueb.requestSignalUpdate.addBinding([this](uint64_t at) { request(at); });
+  const std::string clock = use_real_time ? "_realtime" : "";
+  overflowTimer_.connectTo(*lookupPort("timer" + clock + ".timer_control"));
+  signals_.timer.connectTo(*lookupPort("signalTimer" + clock + ".timer_control"));
+  events_.timer.connectTo(*lookupPort("eventTimer" + clock + ".timer_control"));
 }
 
-void MemoryMappedCounterModule::serialize(cp::SerializationInterface& state) {
+void T::serialize(cp::SerializationInterface& state) {
+  auto points = [&state](const char* name, WakeUps& wakeUps) {
+    std::vector<uint64_t> counts(wakeUps.counts.begin(), wakeUps.counts.end());
+    state.field(name, counts);
+    wakeUps.counts = {counts.begin(), counts.end()};
+  };
+  // A count of real time goes on from where it was, however long the checkpoint has been lying about.
+  uint64_t stoppedAt = use_real_time ? count() : stoppedAt_;
   state.object("registers", [&] {
     state.field("cntcr", control_);
     state.field("cntsr", status_);
     state.field("cntfid0", frequency_);
+    state.field("cntscr", scale_);
   });
   state.object("internal", [&] {
-    state.field("savedcountvalue", stoppedAt_);
+    state.field("savedcountvalue", stoppedAt);
     state.field("lowwatermark", atLeast_);
-    findChild("timer")->serializeState("timer", &state);
-    findChild("signalTimer")->serializeState("signal_timer", &state);
-    std::vector<uint64_t> points(wakeUps_.begin(), wakeUps_.end());
-    state.field("signalcbpoints", points);
-    wakeUps_ = {points.begin(), points.end()};
+    state.field("activescale", activeScale_);
+    state.field("scaledfrom", scaledFrom_);
+    findChild("timer")->control().serializeState("timer", &state);
+    findChild("signalTimer")->control().serializeState("signal_timer", &state);
+    findChild("eventTimer")->control().serializeState("event_timer", &state);
+    points("signalcbpoints", signals_);
+    points("eventcbpoints", events_);
   });
+  if (state.isSaving()) return;
+  stoppedAt_ = stoppedAt;
+  if (!use_real_time) return;
+  writeFrequency(frequency_);
+  if (isRunning()) start();
 }
 
-void MemoryMappedCounterModule::onReset(int) {
-  frequency_ = base_frequency;
-  writeControl(0);
+void T::onReset(int) {
   status_ = 0;
+  writeFrequency(base_frequency);
+  writeControl(0);
   stoppedAt_ = atLeast_ = 0;
   if (non_arch_start_at_default) writeControl(Enable | 1 << 8);
 }
 
-uint64_t MemoryMappedCounterModule::count() {
-  if (!isRunning()) return stoppedAt_;
-  uint64_t ticks = kFull - overflowTimer_.remaining();
-  if (activeScale_ != kUnscaled)
-    ticks = static_cast<uint64_t>(static_cast<unsigned __int128>(ticks) * activeScale_ >> 24);
-  return std::max(atLeast_, ticks);
+// ---- Accesses
+
+tq::Tx_Result T::checkControlAccess(const tq::RegisterRequest& access) const {
+  const bool isWide = !access.isRead && access.size == 8;
+  return isWide && access.address != 0x008 ? tq::Tx_Result::SLVERR : tq::Tx_Result::None;
 }
 
-void MemoryMappedCounterModule::writeControl(uint32_t value) {
+tq::Tx_Result T::checkReadAccess(const tq::RegisterRequest& access) const {
+  if (access.isRead) return tq::Tx_Result::None;
+  return readonly_is_WI ? tq::Tx_Result::OK : tq::Tx_Result::SLVERR;
+}
+
+bool T::refusesWhileRunning(std::string_view reason) {
+  if (isRunning()) unknownBehaviour_.fire(reason);
+  return isRunning();
+}
+
+void T::writeControl(uint32_t value) {
   if (!has_counter_scaling) value &= ~Scale;
+  if (value & Scale && isRunning()) unknownBehaviour_.fire("changing CNTCR.SCEN while CNTCR.EN is set");
+  const uint32_t scale = value & Scale ? scale_ : kUnscaled;
   const bool wasRunning = isRunning();
-  if (wasRunning && !(value & Enable)) stop();
+  if (!(value & Enable)) stop();
   control_ = value;
   status_ |= value & 1 << 8;
-  activeScale_ = value & Scale ? scale_ : kUnscaled;
-  if (value & Enable) {
-    if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(true);
-    if (!wasRunning) start();
+  setScale(scale);
+  if (!(value & Enable)) return;
+  if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(true);
+  if (!wasRunning) start();
+}
+
+T::Status T::writeCount(uint64_t value) {
+  const bool isWhole = controlFrame_.accessSize() == 8;
+  if (refusesWhileRunning(isWhole ? "a write to CNTCV when counter is enabled"
+                                  : "a write to CNTCV_LO when counter is enabled")) {
+    return eslapi::KUMO_STATUS_GeneralError;
   }
+  stoppedAt_ = isWhole ? value : (stoppedAt_ & ~uint64_t{0xFFFFFFFF}) | (value & 0xFFFFFFFF);
+  atLeast_ = 0;
+  return eslapi::KUMO_STATUS_OK;
 }
 
-void MemoryMappedCounterModule::start() {
+T::Status T::writeCountHigh(uint32_t value) {
+  if (refusesWhileRunning("a write to CNTCV_HI when counter is enabled"))
+    return eslapi::KUMO_STATUS_GeneralError;
+  stoppedAt_ = (stoppedAt_ & 0xFFFFFFFF) | uint64_t{value} << 32;
+  atLeast_ = 0;
+  return eslapi::KUMO_STATUS_OK;
+}
+
+T::Status T::writeScale(uint32_t value) {
+  if (refusesWhileRunning("a write to CNTSCR when counter is enabled"))
+    return eslapi::KUMO_STATUS_GeneralError;
+  scale_ = value;
+  return eslapi::KUMO_STATUS_OK;
+}
+
+void T::writeFrequency(uint32_t value) {
+  frequency_ = value;
+  realTimeRate_.setValue(non_arch_fixed_frequency ? non_arch_fixed_frequency : value);
+}
+
+// ---- The count
+
+uint64_t T::count() {
+  if (!isRunning()) return stoppedAt_;
+  uint64_t now = kFull - overflowTimer_.remaining();
+  if (activeScale_ != kUnscaled) {
+    const auto passed = static_cast<unsigned __int128>(now - scaledFrom_);
+    now = scaledFrom_ + static_cast<uint64_t>(passed * activeScale_ >> 24);
+  }
+  return std::max(atLeast_, now);
+}
+
+/// What has passed keeps the scale that it was counted with.
+void T::setScale(uint32_t scale) {
+  if (scale == activeScale_) return;
+  const uint64_t now = count();
+  activeScale_ = scale;
+  scaledFrom_ = now;
+  if (isRunning()) overflowTimer_.set(kFull - now);
+}
+
+void T::start() {
+  scaledFrom_ = stoppedAt_;
   overflowTimer_.set(kFull - stoppedAt_);
-  setWakeUp();
+  setTimer(signals_);
+  setTimer(events_);
 }
 
-void MemoryMappedCounterModule::stop() {
+void T::stop() {
   if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(false);
   stoppedAt_ = count();
   overflowTimer_.cancel();
-  wakeUpTimer_.cancel();
+  signals_.timer.cancel();
+  events_.timer.cancel();
 }
 
-void MemoryMappedCounterModule::writeCount(uint64_t value) {
-  if (isRunning()) {
-    printMessage(kt::MessageLevel::Warning, "a write to CNTCV_LO when counter is enabled");
-    return;
-  }
-  const bool isWhole = controlFrame_.accessSize() == 8;
-  stoppedAt_ = isWhole ? value : (stoppedAt_ & ~uint64_t{0xFFFFFFFF}) | (value & 0xFFFFFFFF);
-  atLeast_ = 0;
-}
-
-void MemoryMappedCounterModule::writeCountHigh(uint32_t value) {
-  if (isRunning()) {
-    printMessage(kt::MessageLevel::Warning, "a write to CNTCV_HI when counter is enabled");
-    return;
-  }
-  stoppedAt_ = (stoppedAt_ & 0xFFFFFFFF) | uint64_t{value} << 32;
-}
-
-void MemoryMappedCounterModule::writeScale(uint32_t value) {
-  if (isRunning()) {
-    printMessage(kt::MessageLevel::Warning, "a write to CNTSCR when counter is enabled");
-    return;
-  }
-  scale_ = value;
-}
-
-uint64_t MemoryMappedCounterModule::overflow() {
-  atLeast_ = 0;
+uint64_t T::overflow() {
+  atLeast_ = scaledFrom_ = 0;
   return kFull;
 }
 
-void MemoryMappedCounterModule::request(uint64_t at) {
-  if (at <= count()) {
-    if (!cntvalueb.signalUpdate.isUnbound()) cntvalueb.signalUpdate();
+// ---- Calls at a count
+
+void T::request(WakeUps& wakeUps, uint64_t at) {
+  const uint64_t now = count();
+  if (&wakeUps == &signals_) {
+    diagnostics_.say(1, "cntvalueb_requestSignalUpdate(at=0x%lx),PhysicalCount 0x%lx\n", at, now);
+  }
+  if (at <= now) {
+    call(wakeUps);
     return;
   }
-  wakeUps_.insert(at);
-  setWakeUp();
+  wakeUps.counts.insert(at);
+  setTimer(wakeUps);
+}
+
+void T::call(const WakeUps& wakeUps) {
+  auto& function = cntvalueb.*wakeUps.call;
+  if (!function.isUnbound()) function();
 }
 
 /// The ticks until the next count that somebody waits for, at least one; 0 when nobody does.
-uint64_t MemoryMappedCounterModule::untilNext() {
-  if (wakeUps_.empty()) return 0;
-  const uint64_t now = count(), next = *wakeUps_.begin();
+uint64_t T::untilNext(const WakeUps& wakeUps) {
+  if (wakeUps.counts.empty()) return 0;
+  const uint64_t now = count(), next = *wakeUps.counts.begin();
   return next > now ? next - now : 1;
 }
 
-void MemoryMappedCounterModule::setWakeUp() {
-  if (!isRunning() || waking_) return;
-  if (const uint64_t ticks = untilNext()) wakeUpTimer_.set(ticks);
+void T::setTimer(WakeUps& wakeUps) {
+  if (!isRunning() || wakeUps.isCalling) return;
+  if (const uint64_t ticks = untilNext(wakeUps)) wakeUps.timer.set(ticks);
 }
 
-uint64_t MemoryMappedCounterModule::wakeUp() {
-  if (wakeUps_.empty()) return 0;
-  waking_ = true;  // those who are woken ask for their next call
-  atLeast_ = std::max(atLeast_, *wakeUps_.begin());
-  wakeUps_.erase(wakeUps_.begin(), wakeUps_.upper_bound(count()));
-  if (!cntvalueb.signalUpdate.isUnbound()) cntvalueb.signalUpdate();
-  waking_ = false;
-  return isRunning() ? untilNext() : 0;
+uint64_t T::wakeUp(WakeUps& wakeUps) {
+  if (wakeUps.counts.empty()) return 0;
+  wakeUps.isCalling = true;  // those who are woken ask for their next call
+  atLeast_ = std::max(atLeast_, *wakeUps.counts.begin());
+  wakeUps.counts.erase(wakeUps.counts.begin(), wakeUps.counts.upper_bound(count()));
+  call(wakeUps);
+  wakeUps.isCalling = false;
+  return isRunning() ? untilNext(wakeUps) : 0;
 }

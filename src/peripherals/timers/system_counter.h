@@ -3,68 +3,104 @@
 
 #include <cstdint>
 #include <set>
+#include <string_view>
 
 #include "bus/register_bank.h"
 #include "components/component_type.h"
+#include "components/view/records.h"
 #include "framework/ports.h"
 #include "peripherals/ports.h"
+#include "peripherals/timers/diagnostics.h"
 
 /// The count isn't kept but worked out from a timer that runs out when the count does. Whoever is connected
-/// asks for a call at a certain count.
+/// asks for a call at a certain count. The timers count simulated time or, if the user prefers, the host's.
 class MemoryMappedCounterModule final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
   using WroughtComponent::WroughtComponent;
 
  private:
+  using Status = eslapi::KUMOReturn_t;
   static constexpr uint32_t kReadFrame = 0x1000;  // where its registers stand in the table
   static constexpr uint64_t kFull = ~uint64_t{0};
   static constexpr uint32_t kUnscaled = 1 << 24;
   enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2 };
 
+  /// The counts at which those who are connected want a call, and the timer for the next one.
+  struct WakeUps {
+    kt::SlaveConnector<void()> kt::CounterInterface::*call;
+    kt::TimerControl64 timer = {};
+    std::set<uint64_t> counts = {};
+    bool isCalling = false;
+  };
+
   void onBuilt() override;
   void serialize(cp::SerializationInterface& state);
   void onReset(int level) override;
 
+  // Registers
+  static std::vector<kt::Register> registers();
+  tq::Tx_Result checkControlAccess(const tq::RegisterRequest& access) const;
+  tq::Tx_Result checkReadAccess(const tq::RegisterRequest& access) const;
+  void writeControl(uint32_t value);
+  Status writeCount(uint64_t value);
+  Status writeCountHigh(uint32_t value);
+  Status writeScale(uint32_t value);
+  void writeFrequency(uint32_t value);
+  bool refusesWhileRunning(std::string_view reason);
+
+  // The count
   uint64_t count();
   bool isRunning() const { return control_ & Enable; }
-  void writeControl(uint32_t value);
+  void setScale(uint32_t scale);
   void start();
   void stop();
-  uint64_t readCount() { return count(); }
-  uint32_t readCountHigh() { return static_cast<uint32_t>(count() >> 32); }
-  void writeCount(uint64_t value);
-  void writeCountHigh(uint32_t value);
-  void writeScale(uint32_t value);
-
   uint64_t overflow();
-  void request(uint64_t count);
-  uint64_t wakeUp();
-  uint64_t untilNext();
-  void setWakeUp();
 
-  static kt::RegisterAccess identification(uint32_t MemoryMappedCounterModule::*word, int byte);
+  // Calls
+  void request(WakeUps& wakeUps, uint64_t at);
+  void call(const WakeUps& wakeUps);
+  uint64_t wakeUp(WakeUps& wakeUps);
+  uint64_t untilNext(const WakeUps& wakeUps);
+  void setTimer(WakeUps& wakeUps);
 
   bool non_arch_start_at_default;
   uint32_t base_frequency;
+  bool use_real_time;
+  uint32_t non_arch_fixed_frequency;
   uint32_t cntcidr0123_C, cntpidr0123_C, cntpidr4567_C;
   uint32_t cntcidr0123_R, cntpidr0123_R, cntpidr4567_R;
+  bool readonly_is_WI;
   bool has_counter_scaling;
+  Diagnostics diagnostics_{*this};
 
-  tq::RegisterBank controlFrame_{*this, {.writeSizes = 4 | 8}, tq::Range{0, kReadFrame - 1}};
-  tq::RegisterBank readFrame_{*this,
-                              {.readSizes = ~0u, .writeSizes = 0, .mustBeAligned = false},
-                              tq::Range{kReadFrame, 2 * kReadFrame - 1}};
+  tq::RegisterBank controlFrame_{
+      *this,
+      {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8},
+      tq::Range{0, kReadFrame - 1},
+      {.before = [this](const tq::RegisterRequest& access) { return checkControlAccess(access); }}};
+  tq::RegisterBank readFrame_{
+      *this,
+      {.readSizes = ~0u, .mustBeAligned = false},
+      tq::Range{kReadFrame, 2 * kReadFrame - 1},
+      {.before = [this](const tq::RegisterRequest& access) { return checkReadAccess(access); }}};
   kt::CounterInterface cntvalueb;
-  kt::TimerControl64 overflowTimer_, wakeUpTimer_;
+  kt::Value_64 realTimeRate_;
+  kt::TimerControl64 overflowTimer_;
 
   uint32_t control_ = 0;
   uint32_t status_ = 0;
   uint32_t frequency_ = 0;
   uint32_t scale_ = 0;
   uint32_t activeScale_ = kUnscaled;
+  uint64_t scaledFrom_ = 0;  // the count when the scale came into force
   uint64_t stoppedAt_ = 0;
   uint64_t atLeast_ = 0;  // a timer that was woken never sees a count before its own
-  std::set<uint64_t> wakeUps_;
-  bool waking_ = false;
+  WakeUps signals_{&kt::CounterInterface::signalUpdate};
+  WakeUps events_{&kt::CounterInterface::eventUpdate};
+
+  kt::EventSource<std::string_view> unknownBehaviour_{
+      "ArchMsg.Warning.UnknownBehaviour",
+      "Behaviour is architecturally UNKNOWN.\nDISPLAY UNKNOWN behaviour triggered due to %{REASON}",
+      {{"REASON", "The reason for the UNKNOWN behaviour", 64}}};
 };
