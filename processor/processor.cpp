@@ -100,7 +100,19 @@ const kt::ComponentType& Processor::type() {
                 {"prequest", &P::prequest},
                 {"ticks", &P::ticks}},
       .children = {{"tqbus_master", tq::BusMaster::type()}, {"qltp_master", tq::BusMaster::type()}},
-      .wires = {{"tqbus_master.tqbus_m", "tqbus_m"}, {"qltp_master.tqbus_m", "qltp_m"}},
+      .wires = {{"tqbus_master.tqbus_m", "tqbus_m"},
+                {"qltp_master.tqbus_m", "qltp_m"},
+                {"idau_invalidate_region", &P::invalidateAttribution},
+                {"clk_in.setClock", &P::setClock},
+                {"irq[*]", &P::setInterrupt},
+                {"nmi", &P::setNonMaskableInterrupt},
+                {"poreset", &P::setPowerReset},
+                {"sysreset", &P::setSystemReset},
+                {"cpuwait", &P::setWait},
+                {"initsvtor", &P::setVector},
+                {"prequest", &P::changePower},
+                {"ticks", [](const P& processor) { return processor.core.instructions(); }},
+                {"ticks", [](const P& processor) -> uint32_t { return processor.canRun(); }}},
       .make = kt::make<Processor>};
   return type;
 }
@@ -128,19 +140,6 @@ void Processor::onBuilt() {
   main.addObserver(*this);
   expansion.addObserver(*this);
   bus.connect(main, expansion, idau, master_id);
-
-  idau_invalidate_region.setValue.addBinding(this, &Processor::invalidateAttribution);
-  clk_in.setClock.addBinding(this, &Processor::setClock);
-  for (uint32_t line = 0; line < irq.size(); ++line)
-    irq[line].setValue.addBinding([this, line](Signal::State state) { setInterrupt(line, state); });
-  nmi.setValue.addBinding(this, &Processor::setNonMaskableInterrupt);
-  poreset.setValue.addBinding(this, &Processor::setPowerReset);
-  sysreset.setValue.addBinding(this, &Processor::setSystemReset);
-  cpuwait.setValue.addBinding(this, &Processor::setWait);
-  initsvtor.setValue.addBinding(this, &Processor::setVector);
-  prequest.prequest.addBinding(this, &Processor::changePower);
-  ticks.getValue.addBinding([this] { return core.instructions(); });
-  ticks.getRunState.addBinding([this]() -> uint32_t { return canRun(); });
 
   auto* simulation = getContext() ? getContext()->getGlobalInterface() : nullptr;
   if (auto* components = eslapi::obtain<kt::ComponentRegistry>(simulation))

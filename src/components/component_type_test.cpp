@@ -23,19 +23,27 @@ class Gate final : public WroughtComponent {
   uint32_t limit = 0;
   bool muted = false;
   std::string title, seen;
+  std::array<uint32_t, 2> levels{};
+  ValueState level;
 };
 
 const ComponentType& Gate::type() {
-  static const ComponentType type{.name = "Gate",
-                                  .description = "Gathers signals",
-                                  .parameters = {{"limit", &Gate::limit, 5, {0, 10}, "Upper limit"},
-                                                 {"muted", &Gate::muted, false, "Say nothing"},
-                                                 {"title", &Gate::title, "gate", "What it is called"}},
-                                  .ports = {{"input", &Gate::inputs}, {"output", &Gate::output}},
-                                  .wires = {{"input[*]", &Gate::input}},
-                                  .registers = {{0x00, "LIMIT", &Gate::limit, "The limit"},
-                                                {0x04, "DOUBLE", reads(&Gate::doubled), "Twice the limit"}},
-                                  .make = kt::make<Gate>};
+  static const ComponentType type{
+      .name = "Gate",
+      .description = "Gathers signals",
+      .parameters = {{"limit", &Gate::limit, 5, {0, 10}, "Upper limit"},
+                     {"muted", &Gate::muted, false, "Say nothing"},
+                     {"title", &Gate::title, "gate", "What it is called"}},
+      .ports = {{"input", &Gate::inputs}, {"output", &Gate::output}, {"level", &Gate::level}},
+      .wires = {{"input[*]", &Gate::input}, {"level.getValue", [](Gate& gate) { return gate.levels[1]; }}},
+      .registers = {{0x00, "LIMIT", &Gate::limit, "The limit"},
+                    {0x04, "DOUBLE", reads(&Gate::doubled), "Twice the limit"},
+                    {0x08,
+                     "LEVEL1",
+                     [](Gate& gate) -> uint32_t& { return gate.levels[1]; },
+                     "The second level",
+                     {.writable = 0x0F, .atReset = 0x35}}},
+      .make = kt::make<Gate>};
   return type;
 }
 
@@ -86,7 +94,7 @@ TEST(ComponentType, BuildsChildrenWithForcedAndChangedDefaults) {
   EXPECT_EQ(described[2].parameters[0].description, "Seen so");
 }
 
-TEST(ComponentType, WiresArraysAndFunctions) {
+TEST(ComponentType, ConnectsPortsFunctionsAndRegisters) {
   const ComponentType type = boardType();
   auto board = type.instantiate("board");
   auto& first = static_cast<Gate&>(*board->findChild("first"));
@@ -98,6 +106,12 @@ TEST(ComponentType, WiresArraysAndFunctions) {
   first.limit = 4;
   EXPECT_EQ(doubled.read(first), 8u);
   EXPECT_FALSE(doubled.access.write);
+
+  const Register& level = Gate::type().registers[2];
+  first.reset(0);
+  level.write(first, 0xFFFE);
+  EXPECT_EQ(level.read(first), 0x3Eu) << "only the lowest four bits can be written";
+  EXPECT_EQ(static_cast<ValueState*>(first.lookupPort("level"))->getValue(), 0x3Eu);
 }
 
 TEST(ComponentType, FaultsInATableNameTheirRow) {

@@ -44,7 +44,8 @@ const kt::ComponentType& QD903_DMAC::type() {
                   {"clk_in", "timer.clk_in"},
                   {&T::timer_, "timer.timer_control"},
                   {"timer.timer_callback", &T::run},
-                  {"reset_in", &T::setReset}},
+                  {"reset_in", &T::setReset},
+                  {"dma_port[*].request", &T::requestByHardware}},
         .registers = {{0x000, "IntStatus", reads(&T::interruptStatus), "Interrupt Status (R0)"},
                       {0x004, "IntTCStatus", reads(&T::terminalStatus), "Terminal Condition Status (R0)"},
                       {0x008, "IntTCClear", writes(&T::clearTerminal), "Terminal Condition Clear (W0)"},
@@ -99,9 +100,6 @@ const kt::ComponentType& QD903_DMAC::type() {
 }
 
 void QD903_DMAC::onBuilt() {
-  for (int line = 0; line < DmaResources::kLines; ++line) {
-    dma_port[line].request.addBinding([this, line](uint32_t requests) { requestByHardware(line, requests); });
-  }
   // A board may leave a master out, and software may choose it all the same.
   for (const char* name : {"busmaster0", "busmaster1"}) {
     auto& bus = dynamic_cast<tq::Bus&>(*lookupPort(std::string(name) + ".tqbus_m"));
@@ -212,7 +210,7 @@ void QD903_DMAC::requestBySoftware(uint32_t kind, uint32_t lines) {
   start();
 }
 
-void QD903_DMAC::requestByHardware(int line, uint32_t requests) {
+void QD903_DMAC::requestByHardware(uint32_t line, uint32_t requests) {
   resources_.hardwareRequests[line] = requests;
   wakeChannels(line);
   start();

@@ -38,7 +38,7 @@ class QD903_DMAC final : public kt::WroughtComponent {
 
   uint32_t linesThatRequest(uint32_t kind) const;
   void requestBySoftware(uint32_t kind, uint32_t lines);
-  void requestByHardware(int line, uint32_t requests);
+  void requestByHardware(uint32_t line, uint32_t requests);
   void wakeChannels(int line);
 
   bool isOn() const { return configuration_ & 1; }

@@ -138,19 +138,18 @@ const kt::ComponentType& SMSC_91C111::type() {
                 {"eth", &T::eth},
                 {"state", &T::state}},
       .children = {{"SMSC slave", tq::BusSlave::type(), {{"size", 0x1000}, {"max_access_width", 8}}}},
-      .wires = {{"tqbus", "SMSC slave.tqbus_s"}, {"SMSC slave.device", &T::device}},
+      .wires = {{"tqbus", "SMSC slave.tqbus_s"},
+                {"SMSC slave.device.read", &T::readBus},
+                {"SMSC slave.device.debugRead", &T::readBus},
+                {"SMSC slave.device.write", &T::writeBus},
+                {"SMSC slave.device.debugWrite", &T::writeBus},
+                {"eth.sendToMaster", &T::receiveFromHost}},
       .make = kt::make<T>};
   return type;
 }
 
-SMSC_91C111::SMSC_91C111(const kt::Creation& creation) : WroughtComponent(creation) {
-  device.read.addBinding(this, &SMSC_91C111::readBus);
-  device.debugRead.addBinding(this, &SMSC_91C111::readBus);
-  device.write.addBinding(this, &SMSC_91C111::writeBus);
-  device.debugWrite.addBinding(this, &SMSC_91C111::writeBus);
-  eth.sendToMaster.addBinding([this](kt::EthernetFrame* frame) {
-    if (usesHostBridge_ && !loopback_) receive(frame->bytes);
-  });
+void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
+  if (usesHostBridge_ && !loopback_) receive(frame->bytes);
 }
 
 void SMSC_91C111::onBuilt() {
@@ -238,7 +237,7 @@ void SMSC_91C111::setHalf(uint32_t place, uint16_t value) {
   registers_[place + 1] = static_cast<uint8_t>(value >> 8);
 }
 
-tq::Tx_Result SMSC_91C111::readBus(const tq::ReadTransaction& access) {
+tq::Tx_Result SMSC_91C111::readBus(tq::ReadTransaction access) {
   const uint32_t size = access.size();
   if (size > 4) return tq::Tx_Result::SLVERR;
   uint32_t value = 0;
@@ -259,7 +258,7 @@ tq::Tx_Result SMSC_91C111::readBus(const tq::ReadTransaction& access) {
   return tq::Tx_Result::OK;
 }
 
-tq::Tx_Result SMSC_91C111::writeBus(const tq::WriteTransaction& access) {
+tq::Tx_Result SMSC_91C111::writeBus(tq::WriteTransaction access) {
   const uint32_t size = access.size();
   if (size > 4) return tq::Tx_Result::SLVERR;
   if (!enabled) return tq::Tx_Result::OK;

@@ -23,7 +23,7 @@
 class SMSC_91C111 final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
-  explicit SMSC_91C111(const kt::Creation& creation);
+  using WroughtComponent::WroughtComponent;
 
  private:
   enum Register : uint32_t;
@@ -39,8 +39,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void startHostBridge();
 
   // Registers. A byte has its place in its bank, and 16 places for each bank before.
-  tq::Tx_Result readBus(const tq::ReadTransaction& access);
-  tq::Tx_Result writeBus(const tq::WriteTransaction& access);
+  tq::Tx_Result readBus(tq::ReadTransaction access);
+  tq::Tx_Result writeBus(tq::WriteTransaction access);
   uint32_t bankBase() const;
   uint8_t readByte(uint32_t place);
   void writeByte(uint32_t place, uint8_t value);
@@ -63,6 +63,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void send(std::span<const uint8_t> frame);
   /// False when there is no room for the frame.
   bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
+  void receiveFromHost(kt::EthernetFrame* frame);
   void receiveFromPipe();
   void softReset();
   void updateLoopback();
@@ -75,7 +76,6 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   bool not_lan911x = false;
 
   tq::Bus tqbus;
-  tq::Device device;
   kt::ClockSignal clock;
   kt::Signal intr;
   kt::VirtualEthernet eth;

@@ -111,7 +111,8 @@ const kt::ComponentType& PPUv1::type() {
                   kt::ownPort<Signal>("reset_in")},
         .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x10000}}}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", &PPUv1::device},
+                  {"busslave.device", &PPUv1::registers_},
+                  {"devpactive", &PPUv1::activity},
                   {"wakerequest", &PPUv1::wakeUp},
                   {"reset_in", &PPUv1::resetInput}},
         .make = kt::make<PPUv1>};
@@ -149,11 +150,13 @@ const kt::ComponentType& PPUv1::type() {
         {"revision", &PPUv1::revision, "r1p1", "Revision"}};
     type.parameters.insert(type.parameters.end(), further.begin(), further.end());
     for (const Row& row : kRows) {
-      const uint32_t offset = row.offset;
-      auto read = [offset](PPUv1& ppu) { return ppu.readRegister(offset); };
-      auto write = [offset](PPUv1& ppu, uint32_t value) { ppu.writeRegister(offset, value); };
-      type.registers.emplace_back(offset, row.name,
-                                  row.isWritable ? kt::readsWrites(read, write) : kt::reads(read));
+      type.registers.push_back(
+          {row.offset,
+           row.name,
+           kt::readsWrites([&row](PPUv1& ppu) { return ppu.readRegister(row); },
+                           [&row](PPUv1& ppu, uint32_t value) { ppu.writeRegister(row, value); }),
+           "",
+           {.debuggersMayWrite = row.isWritable}});
     }
     return type;
   }();
@@ -161,20 +164,6 @@ const kt::ComponentType& PPUv1::type() {
 }
 
 void PPUv1::onBuilt() {
-  auto read = [this](tq::ReadTransaction access) {
-    if (access.size() != 4 || !access.isAligned()) return tq::Tx_Result::SLVERR;
-    return access.setReturnData32(readRegister(static_cast<uint32_t>(access.address)));
-  };
-  auto write = [this](tq::WriteTransaction access) {
-    if (access.size() != 4 || !access.isAligned()) return tq::Tx_Result::SLVERR;
-    writeRegister(static_cast<uint32_t>(access.address), static_cast<uint32_t>(access.writtenData()));
-    return tq::Tx_Result::OK;
-  };
-  device.read.addBinding(read);
-  device.debugRead.addBinding(read);
-  device.write.addBinding(write);
-  device.debugWrite.addBinding(write);
-  devpactive.pactive.addBinding([this](uint32_t word) { activity(word); });
   for (kt::EventSourceBase* source : std::initializer_list<kt::EventSourceBase*>{
            &registerRead_, &registerWritten_, &writeRefused_, &readRefused_, &unimplemented_, &transition_,
            &lock_, &line_, &wakeUpFailed_, &keyRegisters_, &wakeRequested_}) {
@@ -185,24 +174,17 @@ void PPUv1::onBuilt() {
 
 // ---- Registers
 
-uint32_t PPUv1::readRegister(uint32_t offset) {
-  const Row* row = std::ranges::find(kRows, offset, &Row::offset);
-  if (row == std::end(kRows)) {
-    unimplemented_.fire(true, offset);
-    return 0;
-  }
-  const uint32_t value = words_[offset / 4];
-  registerRead_.fire(offset, value, row->name);
+uint32_t PPUv1::readRegister(const Row& row) {
+  const uint32_t value = words_[row.offset / 4];
+  registerRead_.fire(row.offset, value, row.name);
   return value;
 }
 
-void PPUv1::writeRegister(uint32_t offset, uint32_t value) {
-  const Row* row = std::ranges::find(kRows, offset, &Row::offset);
-  if (row == std::end(kRows)) return unimplemented_.fire(false, offset);
-  if (!row->isWritable) return writeRefused_.fire(offset);
-  const uint32_t before = words_[offset / 4];
-  store(*row, value);
-  registerWritten_.fire(offset, before, words_[offset / 4], row->name);
+void PPUv1::writeRegister(const Row& row, uint32_t value) {
+  if (!row.isWritable) return writeRefused_.fire(row.offset);
+  const uint32_t before = words_[row.offset / 4];
+  store(row, value);
+  registerWritten_.fire(row.offset, before, words_[row.offset / 4], row.name);
 }
 
 void PPUv1::store(const Row& row, uint32_t value) {

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "bus/ports.h"
+#include "bus/register_bank.h"
 #include "components/component_type.h"
 #include "framework/ports.h"
 #include "framework/tasks.h"
@@ -41,8 +41,8 @@ class PPUv1 final : public kt::WroughtComponent {
 
   // Registers
   uint32_t& at(Offset offset) { return words_[offset / 4]; }
-  uint32_t readRegister(uint32_t offset);
-  void writeRegister(uint32_t offset, uint32_t value);
+  uint32_t readRegister(const Row& row);
+  void writeRegister(const Row& row, uint32_t value);
   void store(const Row& row, uint32_t value);
   void clearInterrupts(Offset offset, uint32_t written);
   void lowerIrqWhenServed();
@@ -88,7 +88,10 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t default_op_policy, op_active_cfg, num_opmode_cfg;
   std::string revision;
 
-  tq::Device device;
+  tq::RegisterBank registers_{
+      *this, {.readSizes = 4, .writeSizes = 4}, tq::Range::all(), {.unknown = [this](auto& access) {
+        unimplemented_.fire(access.isRead, access.address);
+      }}};
   kt::Signal irq, powerdown;
   kt::Value ppuhwstat;
   kt::PChannel devpactive;

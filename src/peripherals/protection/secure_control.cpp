@@ -4,20 +4,9 @@
 
 #include "bus/bus_slave.h"
 #include "bus/interconnect/attributed_region.h"
-
-using kt::constant;
-using kt::reads;
-using kt::readsWrites;
-using kt::RegisterAccess;
-using kt::writes;
+#include "peripherals/identification.h"
 
 namespace {
-
-// Where debuggers see the registers of each bank. On the bus, every bank starts at 0.
-constexpr uint32_t kBoardSecure = 0;
-constexpr uint32_t kBoardNonSecure = 0x10000;
-constexpr uint32_t kSubsystemSecure = 0x1000000;
-constexpr uint32_t kSubsystemNonSecure = 0x1001000;
 
 constexpr uint64_t kBoardMemorySize = 0x400000;
 constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupported = 1u << 2;
@@ -25,20 +14,6 @@ constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupporte
 constexpr tq::RegisterRules kBoardRules{.writesAtWordsOnly = true, .mustBePrivileged = true};
 constexpr tq::RegisterRules kSubsystemRules{
     .writeSizes = 4, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
-
-void addIdentification(std::vector<kt::Register>& rows, uint32_t bank, const std::string& peripheral,
-                       const std::string& component, std::array<uint32_t, 4> part) {
-  rows.push_back({bank + 0xFD0, peripheral + "4", constant(0x04), "Peripheral ID 4"});
-  const std::array<uint32_t, 4> ids{0x0D, 0xF0, 0x05, 0xB1};
-  for (uint32_t i = 0; i < 4; ++i) {
-    const std::string number = std::to_string(i);
-    rows.push_back({bank + 0xFE0 + 4 * i, peripheral + number, constant(part[i]), "Peripheral ID " + number});
-  }
-  for (uint32_t i = 0; i < 4; ++i) {
-    const std::string number = std::to_string(i);
-    rows.push_back({bank + 0xFF0 + 4 * i, component + number, constant(ids[i]), "Component ID " + number});
-  }
-}
 
 }  // namespace
 
@@ -131,182 +106,37 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
                   {"tqbus_nonsecure_kalu2", "busslave_ns_kalu2.tqbus_s"},
                   {"tqbus_secure_kestr", "busslave_s_kes.tqbus_s"},
                   {"tqbus_nonsecure_kestr", "busslave_ns_kes.tqbus_s"},
-                  {"busslave_s_kalu2.device", &Ctrl::boardSecure_},
-                  {"busslave_ns_kalu2.device", &Ctrl::boardNonSecure_},
-                  {"busslave_s_kes.device", &Ctrl::subsystemSecure_},
-                  {"busslave_ns_kes.device", &Ctrl::subsystemNonSecure_},
+                  {"busslave_s_kalu2.device",
+                   tq::registers(kBoardRules, tq::Range{kBoardSecure, kBoardNonSecure - 1})},
+                  {"busslave_ns_kalu2.device",
+                   tq::registers(kBoardRules, tq::Range{kBoardNonSecure, kSubsystemSecure - 1})},
+                  {"busslave_s_kes.device",
+                   tq::registers(kSubsystemRules, tq::Range{kSubsystemSecure, kSubsystemNonSecure - 1})},
+                  {"busslave_ns_kes.device",
+                   tq::registers(kSubsystemRules,
+                                 tq::Range{kSubsystemNonSecure, kSubsystemNonSecure + 0xFFF})},
                   {"idau_busmaster.tqbus_m", "idau"},
                   {&Ctrl::idauMaster_, "idau_busmaster.control"},
+                  {"filter_platform_type",
+                   [](const Ctrl& ctrl, const tq::TransactionAttributes*, uint64_t, bool) -> uint32_t {
+                     return !ctrl.isBoard();
+                   }},
                   {"mpc_in[*]", &Ctrl::inputChanged<&Ctrl::mpc_>},
                   {"mpc_in[*]", &Ctrl::inputState<&Ctrl::mpc_>},
                   {"ppc_in[*]", &Ctrl::inputChanged<&Ctrl::ppc_>},
                   {"ppc_in[*]", &Ctrl::inputState<&Ctrl::ppc_>},
                   {"msc_in[*]", &Ctrl::inputChanged<&Ctrl::msc_>},
                   {"msc_in[*]", &Ctrl::inputState<&Ctrl::msc_>}},
-        .registers = boardRegisters(),
+        .registers = registers(),
+        .unlistedRegisters = identification(0x51, 0x0B),
         .make = kt::make<Ctrl>};
-    for (kt::Register& row : subsystemRegisters()) type.registers.push_back(std::move(row));
-    // These answer on the bus only.
-    type.unlistedRegisters = {{kBoardSecure + 0x004, "", reads(&Ctrl::callableRegions), ""}};
-    addIdentification(type.unlistedRegisters, kBoardSecure, "", "", {0x51, 0xB8, 0x0B, 0x00});
+    type.unlistedRegisters.push_back({kBoardSecure + 0x004, "", kt::reads(&Ctrl::callableRegions)});
     return describe(std::move(type), {.in = "mem_gating_filter_in", .out = "mem_gating_filter_out"});
   }();
   return type;
 }
 
-// ---- The registers
-
-KALU2_SecureCtrl::Registers KALU2_SecureCtrl::boardRegisters() {
-  using Ctrl = KALU2_SecureCtrl;
-  Registers rows{{0x000, "CTRL", readsWrites(&Ctrl::CTRL, &Ctrl::writeControl),
-                  "Debug Authentication and Default Slave Control"},
-                 {0x00C, "CPUWAIT", readsWrites(&Ctrl::CPUWAIT, &Ctrl::writeCpuWait), "Cpu Wait Control"},
-                 {0x008, "SecErrState", readsWrites(&Ctrl::SecErrState, &Ctrl::clearErrors),
-                  "Secure Error (SecureErrorIRQ) status"}};
-  // Of each set of four only the first exists here.
-  auto addSet = [&](uint32_t offset, const std::string& name, RegisterAccess access) {
-    for (uint32_t i = 0; i < 4; ++i) {
-      const std::string full = name + std::to_string(i);
-      rows.push_back({offset + 4 * i, full, i == 0 ? access : constant(0), full});
-    }
-  };
-  addSet(0x020, "QLTSELCTRL", readsWrites(&Ctrl::QLTSELCTRL0, &Ctrl::writeSelection));
-  addSet(0x030, "QRMSELCTRL",
-         readsWrites(&Ctrl::QRMSELCTRL0, &Ctrl::writeMasked<&Ctrl::QRMSELCTRL0, 0x811F0177>));
-  addSet(0x040, "QLTSAPCTRL",
-         readsWrites(&Ctrl::QLTSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QLTSAPCTRL0, 0x0001830F>));
-  addSet(0x050, "QRMSAPCTRL",
-         readsWrites(&Ctrl::QRMSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QRMSAPCTRL0, 0x811F0177>));
-  rows.push_back({kBoardNonSecure + 0x030, "QLTNSAPCTRL0",
-                  readsWrites(&Ctrl::QLTNSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QLTNSAPCTRL0, 0x0001830F>),
-                  "QLTNSAPCTRL0"});
-  rows.push_back({kBoardNonSecure + 0x040, "QRMNSAPCTRL0",
-                  readsWrites(&Ctrl::QRMNSAPCTRL0, &Ctrl::writeMasked<&Ctrl::QRMNSAPCTRL0, 0x0001830F>),
-                  "QRMNSAPCTRL0"});
-  addMemoryRegisters(rows, 0x1000, "FLASH", "Flash", &Ctrl::codeMemory_);
-  addMemoryRegisters(rows, 0x3000, "SRAM", "SRAM", &Ctrl::sram_);
-  return rows;
-}
-
-void KALU2_SecureCtrl::addMemoryRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                          const std::string& title, BoardMemory KALU2_SecureCtrl::*memory) {
-  auto add = [&](uint32_t at, const char* suffix, auto read, auto write, const char* text) {
-    rows.push_back({offset + at, name + suffix,
-                    readsWrites([=](KALU2_SecureCtrl& ctrl) { return read(ctrl.*memory); },
-                                [=](KALU2_SecureCtrl& ctrl, uint32_t value) { write(ctrl.*memory, value); }),
-                    title + text});
-  };
-  auto ignored = [](BoardMemory&, uint32_t) {};
-  add(
-      0x00, "_CTRL", [](BoardMemory& m) { return m.control | (m.hasWatermark ? kWatermarkSupported : 0); },
-      [](BoardMemory& m, uint32_t value) { m.writeControl(value); }, " Gating Control register");
-  add(
-      0x08, "_WMK_RBAR", [](BoardMemory& m) { return m.windowFirst; },
-      [](BoardMemory& m, uint32_t value) {
-        m.windowFirst = value & 0x00FFFFE0;
-        m.update();
-      },
-      " Non-Secure region watermark Base");
-  add(
-      0x0C, "_WMK_RLAR", [](BoardMemory& m) { return m.windowLast; },
-      [](BoardMemory& m, uint32_t value) {
-        m.windowLast = value | 0x1F;
-        m.update();
-      },
-      " Non-Secure region watermark Limit");
-  add(
-      0x10, "_BLK_MAX", [](BoardMemory& m) { return m.lastIndex(); }, ignored,
-      " Maximum value of block based index register");
-  add(
-      0x14, "_BLK_CFG", [](BoardMemory& m) { return m.blockConfig; }, ignored,
-      " Block size Configuration Register");
-  add(
-      0x18, "_BLK_IDX", [](BoardMemory& m) { return m.index; },
-      [](BoardMemory& m, uint32_t value) {
-        if (value <= m.lastIndex()) m.index = value;
-      },
-      " Block Index value for accessing block basesd look up table");
-  add(
-      0x1C, "_BLK_LUT", [](BoardMemory& m) { return m.tableWord(m.index); },
-      [](BoardMemory& m, uint32_t value) { m.writeTable(value); }, " Block based gating Look Up Table");
-}
-
-KALU2_SecureCtrl::Registers KALU2_SecureCtrl::subsystemRegisters() {
-  using Ctrl = KALU2_SecureCtrl;
-  Registers rows{
-      {kSubsystemSecure + 0x10, "SECRESPCFG", readsWrites(&Ctrl::SECRESPCFG, &Ctrl::writeResponse),
-       "Security Violation Response Configuration Register"},
-      {kSubsystemSecure + 0x14, "NSCCFG", readsWrites(&Ctrl::NSCCFG, &Ctrl::writeCallable),
-       "Non Secure Callable Configuration for IDAU"},
-      {kSubsystemSecure + 0x1C, "SECMPCINTSTATUS", reads(&Ctrl::mpcStatus), "Secure MPC Interrupt Status"}};
-  addInterruptRegisters<&Ctrl::ppc_>(rows, 0x20, "SECPPCINT", "Secure PPC");
-  addInterruptRegisters<&Ctrl::msc_>(rows, 0x30, "SECMSCINT", "Secure MSC");
-  addInterruptRegisters<&Ctrl::bridge_>(rows, 0x40, "BRGINT", "Bridge Buffer Error");
-  addPrivilegeRegisters(rows, kSubsystemSecure + 0x50, "NSPPC", "Non-Secure Access",
-                        &PeripheralControl::nonSecure);
-  addPrivilegeRegisters(rows, kSubsystemSecure + 0x90, "SPPPC", "Secure Unprivileged Access",
-                        &PeripheralControl::securePrivileges);
-  rows.push_back({kSubsystemSecure + 0xD0, "NSMSCEXP", readsWrites(&Ctrl::NSMSCEXP, &Ctrl::writeDmaSecurity),
-                  "Expansion MSC Non-Secure Configuration"});
-  addIdentification(rows, kSubsystemSecure, "PID", "CID", {0x52, 0xB8, 0x2B, 0x00});
-  addPrivilegeRegisters(rows, kSubsystemNonSecure + 0x90, "NSPPPC", "Non-Secure Unprivileged Access",
-                        &PeripheralControl::nonSecurePrivileges);
-  addIdentification(rows, kSubsystemNonSecure, "PIDR", "CIDR", {0x53, 0xB8, 0x0B, 0x00});
-  return rows;
-}
-
-template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
-void KALU2_SecureCtrl::addInterruptRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                             const std::string& title) {
-  using Ctrl = KALU2_SecureCtrl;
-  offset += kSubsystemSecure;
-  rows.push_back({offset, name + "STAT", reads([](Ctrl& ctrl) { return (ctrl.*group).latched; }),
-                  title + " Interrupt Status"});
-  rows.push_back({offset + 4, name + "CLR", writes([](Ctrl& ctrl, uint32_t value) {
-                    InterruptGroup& interrupts = ctrl.*group;
-                    interrupts.latched &= ~(value & interrupts.mask);
-                    driveCombined(interrupts);
-                  }),
-                  title + " Interrupt Clear"});
-  rows.push_back({offset + 8, name + "EN",
-                  readsWrites([](Ctrl& ctrl) { return (ctrl.*group).enabled; },
-                              [](Ctrl& ctrl, uint32_t value) {
-                                InterruptGroup& interrupts = ctrl.*group;
-                                interrupts.enabled = value & interrupts.mask;
-                                driveCombined(interrupts);
-                              }),
-                  title + " Interrupt Enable"});
-}
-
-void KALU2_SecureCtrl::addPrivilegeRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                             const std::string& title, uint32_t PeripheralControl::*word) {
-  const std::string text = " slave Peripheral Protection Control";
-  rows.push_back({offset, "QLT" + name + "0", constant(0), title + " QLT" + text + " #0"});
-  for (uint32_t i = 0; i < kControllers; ++i) {
-    if (!exists(i)) continue;
-    const std::string bus = i < 4 ? "QLT" : "QRM";
-    const std::string number = std::to_string(i % 4);
-    const bool isExpansion = i < 4 || i > 7;
-    RegisterAccess access =
-        readsWrites([=](KALU2_SecureCtrl& ctrl) { return ctrl.controllers_[i].*word; },
-                    [=](KALU2_SecureCtrl& ctrl, uint32_t value) { ctrl.writeController(i, word, value); });
-    rows.push_back({offset + 0x10 + 4 * i, bus + name + (isExpansion ? "EXP" : "") + number,
-                    std::move(access),
-                    isExpansion ? "Expansion " + number + " " + title + " " + bus + text
-                                : title + " " + bus + text + " #" + number});
-  }
-}
-
-KALU2_SecureCtrl::KALU2_SecureCtrl(const kt::Creation& creation)
-    : Gate(creation),
-      boardSecure_(*this, kBoardRules, tq::Range{kBoardSecure, kBoardNonSecure - 1}),
-      boardNonSecure_(*this, kBoardRules, tq::Range{kBoardNonSecure, kSubsystemSecure - 1}),
-      subsystemSecure_(*this, kSubsystemRules, tq::Range{kSubsystemSecure, kSubsystemNonSecure - 1}),
-      subsystemNonSecure_(*this, kSubsystemRules,
-                          tq::Range{kSubsystemNonSecure, kSubsystemNonSecure + 0xFFF}) {
-  filter_platform_type.filter.addBinding(
-      [this](const tq::TransactionAttributes*, uint64_t, bool) -> uint32_t { return !isBoard(); });
-}
+// ---- Start and reset
 
 void KALU2_SecureCtrl::onBuilt() {
   codeMemory_.blockConfig = FLASH_BLOCK_CFG;
@@ -318,10 +148,6 @@ void KALU2_SecureCtrl::onBuilt() {
 void KALU2_SecureCtrl::onInit() { idau_.reset(idauMaster_.createTransactionGenerator()); }
 
 void KALU2_SecureCtrl::onReset(int) {
-  CTRL = 0x0001000F;
-  CPUWAIT = 2;
-  SecErrState = QLTSELCTRL0 = QRMSELCTRL0 = QLTSAPCTRL0 = QRMSAPCTRL0 = QLTNSAPCTRL0 = QRMNSAPCTRL0 = 0;
-  SECRESPCFG = NSMSCEXP = 0;
   NSCCFG = callableRegions();
   for (PeripheralControl& controller : controllers_) {
     controller.nonSecure = controller.securePrivileges = controller.nonSecurePrivileges = 0;
@@ -352,13 +178,7 @@ void KALU2_SecureCtrl::driveOutputs() {
     controller.privilegesOut.setValue(0);
   }
   security_resp.setValue(SECRESPCFG);
-  for (InterruptGroup* group : {&mpc_, &ppc_, &msc_, &bridge_}) driveCombined(*group);
-}
-
-template <uint32_t KALU2_SecureCtrl::*word, uint32_t mask>
-void KALU2_SecureCtrl::writeMasked(uint32_t value) {
-  this->*word = value & mask;
-  forgetRoutes();
+  for (InterruptGroup* group : {&mpc_, &ppc_, &msc_, &bridge_}) group->driveCombined();
 }
 
 void KALU2_SecureCtrl::writeControl(uint32_t value) {
@@ -381,7 +201,6 @@ void KALU2_SecureCtrl::writeCpuWait(uint32_t value) {
 }
 
 void KALU2_SecureCtrl::writeSelection(uint32_t value) {
-  value &= 0x0003830F;
   if (value == QLTSELCTRL0) return;
   for (uint32_t channel = 0; channel < 2; ++channel) dmaSecure_[channel].drive(!(value >> (8 + channel) & 1));
   QLTSELCTRL0 = value;
@@ -389,14 +208,14 @@ void KALU2_SecureCtrl::writeSelection(uint32_t value) {
 }
 
 void KALU2_SecureCtrl::writeResponse(uint32_t value) {
-  SECRESPCFG = value & 1;
+  SECRESPCFG = value;
   security_resp.setValue(SECRESPCFG);
   forgetRoutes();
 }
 
 void KALU2_SecureCtrl::writeCallable(uint32_t value) {
   const uint32_t changed = NSCCFG ^ value;
-  NSCCFG = value & 3;
+  NSCCFG = value;
   if (changed & 1) tellRegion(1, value & 1);
   if (changed & 2) tellRegion(3, value & 2);
 }
@@ -413,7 +232,7 @@ void KALU2_SecureCtrl::tellRegion(uint32_t region, bool isCallable) {
 }
 
 void KALU2_SecureCtrl::writeDmaSecurity(uint32_t value) {
-  NSMSCEXP = value & 0xFFFF0000;
+  NSMSCEXP = value;
   for (uint32_t channel = 0; channel < 4; ++channel)
     dmaSecure_[channel].drive(!(value >> (16 + channel) & 1));
   forgetRoutes();
@@ -441,6 +260,16 @@ void KALU2_SecureCtrl::writeController(uint32_t number, uint32_t PeripheralContr
 
 // ---- The interrupts
 
+void KALU2_SecureCtrl::InterruptGroup::clear(uint32_t bits) {
+  latched &= ~(bits & mask);
+  driveCombined();
+}
+
+void KALU2_SecureCtrl::InterruptGroup::enable(uint32_t bits) {
+  enabled = bits & mask;
+  driveCombined();
+}
+
 template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
 void KALU2_SecureCtrl::inputChanged(uint32_t input, kt::Signal::State state) {
   InterruptGroup& interrupts = this->*group;
@@ -449,7 +278,7 @@ void KALU2_SecureCtrl::inputChanged(uint32_t input, kt::Signal::State state) {
   const bool isActive = state == kt::Signal::State::Set;
   if (isActive && !(interrupts.enabled & bit)) return;
   interrupts.latched = isActive ? interrupts.latched | bit : interrupts.latched & ~bit;
-  driveCombined(interrupts);
+  interrupts.driveCombined();
 }
 
 template <KALU2_SecureCtrl::InterruptGroup KALU2_SecureCtrl::*group>
@@ -481,9 +310,27 @@ uint32_t KALU2_SecureCtrl::BoardMemory::lastIndex() const {
   return static_cast<uint32_t>(words ? words - 1 : 0);
 }
 
+uint32_t KALU2_SecureCtrl::BoardMemory::readControl() const {
+  return control | (hasWatermark ? kWatermarkSupported : 0);
+}
+
 void KALU2_SecureCtrl::BoardMemory::writeControl(uint32_t value) {
   control = value & 0x33;
   update();
+}
+
+void KALU2_SecureCtrl::BoardMemory::writeWindowFirst(uint32_t value) {
+  windowFirst = value & 0x00FFFFE0;
+  update();
+}
+
+void KALU2_SecureCtrl::BoardMemory::writeWindowLast(uint32_t value) {
+  windowLast = value | 0x1F;
+  update();
+}
+
+void KALU2_SecureCtrl::BoardMemory::writeIndex(uint32_t value) {
+  if (value <= lastIndex()) index = value;
 }
 
 void KALU2_SecureCtrl::BoardMemory::writeTable(uint32_t value) {

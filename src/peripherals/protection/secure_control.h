@@ -14,14 +14,19 @@
 class KALU2_SecureCtrl final : public tq::Gate {
  public:
   static const kt::ComponentType& type();
-  explicit KALU2_SecureCtrl(const kt::Creation& creation);
+  explicit KALU2_SecureCtrl(const kt::Creation& creation) : Gate(creation) {}
 
   /// Where the subsystem has memory of its own, there is nothing to refuse: so many bytes from 0x21000000 on,
   /// and again at the secure alias.
   void setInternalMemory(uint64_t size) { internalMemory_ = size; }
 
  private:
-  using Registers = std::vector<kt::Register>;
+  // Where debuggers see the registers of each bank. On the bus, every bank starts at 0.
+  static constexpr uint32_t kBoardSecure = 0;
+  static constexpr uint32_t kBoardNonSecure = 0x10000;
+  static constexpr uint32_t kSubsystemSecure = 0x1000000;
+  static constexpr uint32_t kSubsystemNonSecure = 0x1001000;
+  static std::vector<kt::Register> registers();
 
   /// One of the two memories of the board that the block itself protects, code memory and SRAM.
   class BoardMemory final : public MemGating {
@@ -30,7 +35,12 @@ class KALU2_SecureCtrl final : public tq::Gate {
     void reset();
     void update();
     uint32_t lastIndex() const;
+    uint32_t readControl() const;
     void writeControl(uint32_t value);
+    void writeWindowFirst(uint32_t value);
+    void writeWindowLast(uint32_t value);
+    void writeIndex(uint32_t value);
+    uint32_t readTable() const { return tableWord(index); }
     void writeTable(uint32_t value);
     uint32_t filter(tq::RemapRequest& request);
 
@@ -52,6 +62,10 @@ class KALU2_SecureCtrl final : public tq::Gate {
 
   /// The interrupts of one kind of controller. An input is latched while it is enabled.
   struct InterruptGroup {
+    void clear(uint32_t bits);
+    void enable(uint32_t bits);
+    void driveCombined() { out.drive(latched != 0); }
+
     uint32_t mask = 0xFFFFFFFF;  // bits of the registers that exist
     uint32_t firstBit = 0;       // of input 0
     uint32_t enabled = 0;
@@ -70,17 +84,6 @@ class KALU2_SecureCtrl final : public tq::Gate {
   // Their places are those of their registers: four expansion controllers of the QLT bus, two controllers
   // and, after a gap, four expansion controllers of the QRM bus.
   static constexpr uint32_t kControllers = 12;
-  static constexpr bool exists(uint32_t controller) { return controller < 6 || controller > 7; }
-
-  static Registers boardRegisters();
-  static void addMemoryRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                 const std::string& title, BoardMemory KALU2_SecureCtrl::*memory);
-  static Registers subsystemRegisters();
-  static void addPrivilegeRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                    const std::string& title, uint32_t PeripheralControl::*word);
-  template <InterruptGroup KALU2_SecureCtrl::*group>
-  static void addInterruptRegisters(Registers& rows, uint32_t offset, const std::string& name,
-                                    const std::string& title);
 
   void onBuilt() override;
   void onInit() override;
@@ -97,11 +100,8 @@ class KALU2_SecureCtrl final : public tq::Gate {
   bool isBoard() const { return platform_type == 0; }
 
   // Registers with more to do than to keep a value
-  template <uint32_t KALU2_SecureCtrl::*word, uint32_t mask>
-  void writeMasked(uint32_t value);
   uint32_t callableRegions() const { return uint32_t{NSC_CFG_0} | uint32_t{NSC_CFG_1} << 1; }
   void clearErrors(uint32_t value) { SecErrState &= ~value; }
-  uint32_t mpcStatus() const { return mpc_.latched; }
   void writeControl(uint32_t value);
   void writeCpuWait(uint32_t value);
   void writeSelection(uint32_t value);
@@ -116,7 +116,6 @@ class KALU2_SecureCtrl final : public tq::Gate {
   void inputChanged(uint32_t input, kt::Signal::State state);
   template <InterruptGroup KALU2_SecureCtrl::*group>
   kt::Signal::State inputState(uint32_t input);
-  static void driveCombined(InterruptGroup& group) { group.out.drive(group.latched != 0); }
 
   // Parameters
   bool NSC_CFG_0 = false;
@@ -158,6 +157,4 @@ class KALU2_SecureCtrl final : public tq::Gate {
   tq::TQBusRouterControl filter_platform_type;
   tq::TransactionMasterControl idauMaster_;
   std::unique_ptr<tq::TransactionGenerator> idau_;
-
-  tq::RegisterBank boardSecure_, boardNonSecure_, subsystemSecure_, subsystemNonSecure_;
 };

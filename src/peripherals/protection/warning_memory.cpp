@@ -18,37 +18,38 @@ const kt::ComponentType& WarningMemory::type() {
                      {"warning", &WarningMemory::warning, "Invalid access", "Warning string"}},
       .ports = {kt::ownPort<tq::Bus>("tqbus")},
       .children = {{"busslave", tq::BusSlave::type()}},
-      .wires = {{"tqbus", "busslave.tqbus_s"}, {"busslave.device", &WarningMemory::device_}},
+      .wires = {{"tqbus", "busslave.tqbus_s"},
+                {"busslave.device.read", &WarningMemory::read},
+                {"busslave.device.write", &WarningMemory::write},
+                {"busslave.device.debugRead", &WarningMemory::debugRead},
+                {"busslave.device.debugWrite", &WarningMemory::debugWrite}},
       .make = kt::make<WarningMemory>};
   return type;
 }
 
-WarningMemory::WarningMemory(const kt::Creation& creation) : WroughtComponent(creation) {
-  device_.read.addBinding([this](tq::ReadTransaction transaction) {
-    if (warn_on_reads) reportRead(transaction);
-    return read(transaction);
-  });
-  device_.write.addBinding([this](tq::WriteTransaction transaction) {
-    if (warn_on_writes) reportWrite(transaction);
-    return write();
-  });
-  device_.debugRead.addBinding([this](tq::ReadTransaction transaction) { return read(transaction); });
-  device_.debugWrite.addBinding([this](tq::WriteTransaction) { return write(); });
+tq::Tx_Result WarningMemory::read(tq::ReadTransaction transaction) {
+  if (warn_on_reads) {
+    printMessage(MessageLevel::Warning, "%s: Read %d bytes from 0x%llx%s.\n", warning.c_str(),
+                 transaction.size(), static_cast<unsigned long long>(transaction.address),
+                 abort_on_reads ? ". Aborting" : "");
+  }
+  return debugRead(transaction);
 }
 
-tq::Tx_Result WarningMemory::read(const tq::ReadTransaction& transaction) const {
+tq::Tx_Result WarningMemory::write(tq::WriteTransaction transaction) {
+  if (warn_on_writes) {
+    printMessage(MessageLevel::Warning, "%s: Write %d bytes 0x%llx to 0x%llx. %s.\n", warning.c_str(),
+                 transaction.size(), static_cast<unsigned long long>(transaction.writtenData()),
+                 static_cast<unsigned long long>(transaction.address),
+                 abort_on_writes ? "Aborting" : "Ignoring");
+  }
+  return debugWrite(transaction);
+}
+
+tq::Tx_Result WarningMemory::debugRead(tq::ReadTransaction transaction) {
   return abort_on_reads ? tq::Tx_Result::SLVERR : transaction.setReturnData64(read_data);
 }
 
-void WarningMemory::reportRead(const tq::ReadTransaction& transaction) {
-  printMessage(MessageLevel::Warning, "%s: Read %d bytes from 0x%llx%s.\n", warning.c_str(),
-               transaction.size(), static_cast<unsigned long long>(transaction.address),
-               abort_on_reads ? ". Aborting" : "");
-}
-
-void WarningMemory::reportWrite(const tq::WriteTransaction& transaction) {
-  printMessage(MessageLevel::Warning, "%s: Write %d bytes 0x%llx to 0x%llx. %s.\n", warning.c_str(),
-               transaction.size(), static_cast<unsigned long long>(transaction.writtenData()),
-               static_cast<unsigned long long>(transaction.address),
-               abort_on_writes ? "Aborting" : "Ignoring");
+tq::Tx_Result WarningMemory::debugWrite(tq::WriteTransaction) {
+  return abort_on_writes ? tq::Tx_Result::SLVERR : tq::Tx_Result::OK;
 }

@@ -7,15 +7,14 @@
 class WarningMemory final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
-  explicit WarningMemory(const kt::Creation& creation);
+  using WroughtComponent::WroughtComponent;
 
  private:
-  tq::Tx_Result read(const tq::ReadTransaction& transaction) const;
-  tq::Tx_Result write() const { return abort_on_writes ? tq::Tx_Result::SLVERR : tq::Tx_Result::OK; }
-  void reportRead(const tq::ReadTransaction& transaction);
-  void reportWrite(const tq::WriteTransaction& transaction);
+  tq::Tx_Result read(tq::ReadTransaction transaction);
+  tq::Tx_Result write(tq::WriteTransaction transaction);
+  tq::Tx_Result debugRead(tq::ReadTransaction transaction);
+  tq::Tx_Result debugWrite(tq::WriteTransaction transaction);
 
-  tq::Device device_;
   bool warn_on_reads = true;
   bool warn_on_writes = true;
   bool abort_on_reads = false;

@@ -16,6 +16,7 @@ constexpr uint32_t kTransmitEmpty = 1 << 0, kTransmitNotFull = 1 << 1, kReceiveN
 // Bits of the DMA register.
 constexpr uint32_t kReceiveDma = 1 << 0, kTransmitDma = 1 << 1;
 
+constexpr kt::RegisterDetails kReadOnly{.debuggersMayWrite = false};
 constexpr tq::RegisterRules kRules{.readSizes = ~0u,
                                    .writeSizes = ~0u,
                                    .mustBeAligned = false,
@@ -61,14 +62,14 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
                     {0x01C, "SSPMIS", kt::reads(&T::maskedInterrupts), "Masked interrupt status"},
                     {0x020, "SSPICR", kt::writes(&T::clearInterrupts), "Interrupt clear"},
                     {0x024, "SSPDMACR", &T::dmaControl_, "DMA control"},
-                    {0xFE0, "SSPPeriphID0", kt::constant(0x22), "Peripheral ID bits 7:0"},
-                    {0xFE4, "SSPPeriphID1", kt::constant(0x10), "Peripheral ID bits 15:8"},
-                    {0xFE8, "SSPPeriphID2", kt::constant(0x04), "Peripheral ID bits 23:16"},
-                    {0xFEC, "SSPPeriphID3", kt::constant(0x00), "Peripheral ID bits 31:24"},
-                    {0xFF0, "SSPPCellID0", kt::constant(0x0D), "Vantile ID bits 7:0"},
-                    {0xFF4, "SSPPCellID1", kt::constant(0xF0), "Vantile ID bits 15:8"},
-                    {0xFF8, "SSPPCellID2", kt::constant(0x05), "Vantile ID bits 23:16"},
-                    {0xFFC, "SSPPCellID3", kt::constant(0xB1), "Vantile ID bits 31:24"}},
+                    {0xFE0, "SSPPeriphID0", kt::constant(0x22), "Peripheral ID bits 7:0", kReadOnly},
+                    {0xFE4, "SSPPeriphID1", kt::constant(0x10), "Peripheral ID bits 15:8", kReadOnly},
+                    {0xFE8, "SSPPeriphID2", kt::constant(0x04), "Peripheral ID bits 23:16", kReadOnly},
+                    {0xFEC, "SSPPeriphID3", kt::constant(0x00), "Peripheral ID bits 31:24", kReadOnly},
+                    {0xFF0, "SSPPCellID0", kt::constant(0x0D), "Vantile ID bits 7:0", kReadOnly},
+                    {0xFF4, "SSPPCellID1", kt::constant(0xF0), "Vantile ID bits 15:8", kReadOnly},
+                    {0xFF8, "SSPPCellID2", kt::constant(0x05), "Vantile ID bits 23:16", kReadOnly},
+                    {0xFFC, "SSPPCellID3", kt::constant(0xB1), "Vantile ID bits 31:24", kReadOnly}},
       .make = kt::make<T>};
   return type;
 }

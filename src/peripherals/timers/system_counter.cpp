@@ -163,9 +163,9 @@ void T::serialize(cp::SerializationInterface& state) {
     state.field("lowwatermark", atLeast_);
     state.field("activescale", activeScale_);
     state.field("scaledfrom", scaledFrom_);
-    findChild("timer")->control().serializeState("timer", &state);
-    findChild("signalTimer")->control().serializeState("signal_timer", &state);
-    findChild("eventTimer")->control().serializeState("event_timer", &state);
+    findChild("timer")->serializeState("timer", &state);
+    findChild("signalTimer")->serializeState("signal_timer", &state);
+    findChild("eventTimer")->serializeState("event_timer", &state);
     points("signalcbpoints", signals_);
     points("eventcbpoints", events_);
   });

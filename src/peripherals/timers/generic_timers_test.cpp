@@ -1,0 +1,198 @@
+// The system counter with a timer and a watchdog on it, as the subsystem has them.
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "bus/interconnect/bus_decoder.h"
+#include "framework/tasks.h"
+#include "peripherals/device_bench.h"
+#include "peripherals/timers/generic_timer.h"
+#include "peripherals/timers/generic_watchdog.h"
+#include "peripherals/timers/system_counter.h"
+
+namespace {
+
+constexpr uint64_t kControl = 0x0000, kReadFrame = 0x1000;  // of the counter
+constexpr uint64_t kTimerControl = 0x2000, kTimer = 0x3000, kRestricted = 0x4000, kUnconnected = 0x5000;
+constexpr uint64_t kWatchdog = 0x6000, kRefresh = 0x7000;
+
+const kt::ComponentType& clockwork() {
+  static const kt::ComponentType type{
+      .name = "Clockwork",
+      .ports = {kt::ownPort<tq::Bus>("tqbus"), kt::ownPort<kt::ClockSignal>("clk_in"),
+                kt::ownPort<kt::Signal>("irq"), kt::ownPort<kt::Signal>("reset")},
+      .children = {{"decoder", tq::BusDecoder::type()},
+                   {"counter", MemoryMappedCounterModule::type()},
+                   {"timer", MemoryMappedGenericTimer::type()},
+                   {"watchdog", MemoryMappedGenericWatchdog::type()}},
+      .wires = {{"tqbus", "decoder.tqbus_s"},
+                {"clk_in", "counter.clk_in"},
+                {"counter.cntvalueb", "timer.cntvalueb"},
+                {"counter.cntvalueb", "watchdog.cntvalueb"},
+                {"timer.cntpsirq[0]", "irq"},
+                {"watchdog.WS1", "reset"}},
+      .addressRanges = {{"decoder", kControl, kControl + 0xFFF, "counter.tqbus_control_s"},
+                        {"decoder", kReadFrame, kReadFrame + 0xFFF, "counter.tqbus_read_s"},
+                        {"decoder", kTimerControl, kTimerControl + 0xFFF, "timer.tqbus_ctlbase_s"},
+                        {"decoder", kTimer, kTimer + 0xFFF, "timer.tqbus_base_s[0]"},
+                        {"decoder", kRestricted, kRestricted + 0xFFF, "timer.tqbus_el0base_s[0]"},
+                        {"decoder", kUnconnected, kUnconnected + 0xFFF, "timer.tqbus_base_s[1]"},
+                        {"decoder", kWatchdog, kWatchdog + 0xFFF, "watchdog.ctl_tqbus_s"},
+                        {"decoder", kRefresh, kRefresh + 0xFFF, "watchdog.ref_tqbus_s"}}};
+  return type;
+}
+
+struct Clockwork : DeviceBench {
+  explicit Clockwork(kt::Params params = {}) : DeviceBench(clockwork(), with(std::move(params))) {
+    connectClock("clk_in", 100'000'000);
+    device->control().message.addBinding([this](const std::string& text, int) { messages += text + "\n"; });
+    start();
+  }
+  static kt::Params with(kt::Params params) {
+    const kt::Params defaults{{"timer.num_timers", "2"},
+                              {"timer.bypass_ctlbase", "true"},
+                              {"timer.cntel0acr_implemented", "1"},
+                              {"watchdog.product_id", "0x1234"},
+                              {"counter.non_arch_start_at_default", "true"},
+                              {"counter.has_counter_scaling", "true"}};
+    for (const auto& [name, value] : defaults) {
+      if (!params.has(name)) params[name] = value;
+    }
+    return params;
+  }
+  uint64_t read64(uint64_t address) {
+    uint64_t value = 0xBAD;
+    EXPECT_TRUE(bus->read64(address, value)) << std::hex << address;
+    return value;
+  }
+
+  std::string messages;
+  SignalProbe irq{port<kt::Signal>("irq")}, reset{port<kt::Signal>("reset")};
+};
+
+TEST(GenericTimer, FiresAtItsCompareValueAndSetsItselfAnew) {
+  Clockwork board;
+  board.write(kTimer + 0x28, 1000);
+  board.write(kTimer + 0x2C, 1);
+  EXPECT_TRUE(board.bus->write64(kRestricted + 0x20, 5'000'000'000)) << "ignored: nothing is granted";
+  board.advance(999);
+  EXPECT_EQ(board.read(kTimer + 0x2C), 1u);
+  board.advance(2);
+  EXPECT_EQ(board.read(kTimer + 0x2C), 5u);
+  EXPECT_TRUE(board.irq.isActive);
+  board.write(kTimer + 0x14, 1 << 9);
+  EXPECT_TRUE(board.bus->write64(kRestricted + 0x20, 5'000'000'000));
+  EXPECT_EQ(board.read64(kTimer + 0x20), 5'000'000'000);
+  EXPECT_FALSE(board.irq.isActive);
+
+  board.write(kTimer + 0x48, 300);
+  board.write(kTimer + 0x4C, 1);
+  const uint32_t next = board.read(kTimer + 0x40);
+  board.write(kTimer + 0x20, 777);
+  EXPECT_EQ(board.read(kTimer + 0x20), 777u);
+  EXPECT_EQ(board.read(kTimer + 0x40), next) << "only its own control sets it";
+  board.advance(301);
+  EXPECT_TRUE(board.irq.isActive);
+  board.write(kTimer + 0x4C, 1);
+  EXPECT_FALSE(board.irq.isActive);
+
+  board.write(kUnconnected + 0x28, 1);
+  board.write(kUnconnected + 0x2C, 1);
+  board.advance(10);
+  EXPECT_EQ(board.read(kUnconnected + 0x2C), 1u) << "nobody would hear its interrupt";
+}
+
+TEST(GenericTimer, AnswersByWidthWorldAndAddress) {
+  Clockwork board({{"timer.bypass_ctlbase", "false"}});
+  uint8_t byte = 0;
+  board.write(kTimerControl, 0x12345678);
+  EXPECT_TRUE(board.bus->read8(kTimerControl + 1, byte));
+  EXPECT_EQ(byte, 0x78) << "the lowest bits, wherever the read aims";
+  EXPECT_FALSE(board.bus->write8(kTimer + 0x2C, 1));
+  board.bus->setNonSecure(true);
+  EXPECT_TRUE(board.bus->write8(kTimer + 0x2C, 1)) << "a closed frame takes everything";
+  EXPECT_EQ(board.read(kTimer + 0xFE0), 0u);
+  board.write(kTimerControl, 1);
+  board.bus->setNonSecure(false);
+  EXPECT_EQ(board.read(kTimer + 0xFE0), 0xA2u);
+  board.write(kTimer + 0x00, 1);
+  board.write(kTimer + 0x18, 1);
+  EXPECT_EQ(board.messages,
+            "timer: attempt to write CNTFRQ from non-secure mode\n"
+            "timer: CNTBase0 access(write) error: register 0x0 (CNTPCT_L) is read-only\n"
+            "timer: CNTBase0 access(write) error: invalid address 0x18\n");
+}
+
+TEST(GenericWatchdog, WarnsThenResetsAndReportsMisuse) {
+  Clockwork board;
+  board.write(kWatchdog + 0x08, 100);
+  board.write(kWatchdog + 0x00, 1);
+  board.advance(90);
+  board.write(kRefresh, 1);
+  board.advance(90);
+  EXPECT_EQ(board.read(kWatchdog), 1u);
+  board.advance(20);
+  EXPECT_EQ(board.read(kWatchdog), 3u);
+  EXPECT_FALSE(board.reset.isActive);
+  board.advance(110);
+  EXPECT_EQ(board.read(kWatchdog), 7u);
+  EXPECT_TRUE(board.reset.isActive);
+
+  uint16_t half = 0;
+  board.write(kWatchdog + 0x08, 0x12345678);
+  EXPECT_TRUE(board.bus->read16(kWatchdog + 0x0A, half));
+  EXPECT_EQ(half, 0x5678);
+  EXPECT_EQ(board.read(kWatchdog + 0xFCC), 0x3400043Bu);
+  board.bus->setNonSecure(true);
+  EXPECT_TRUE(board.bus->write8(kWatchdog, 0));
+  EXPECT_EQ(board.read(kWatchdog + 4), 0u);
+  board.bus->setNonSecure(false);
+  EXPECT_EQ(board.messages, "") << "hidden from the other world, whatever it does";
+  EXPECT_EQ(board.read(kWatchdog + 4), 0u);
+  board.write(kWatchdog + 4, 0);
+  board.write(kRefresh + 4, 0);
+  EXPECT_EQ(board.messages,
+            "watchdog: Control Frame access(read) error: Invalid address 0x4\n"
+            "watchdog: Refresh Frame access(write) error: invalid address 0x4\n");
+}
+
+TEST(SystemCounter, GoesOnFromWhereSoftwarePutsIt) {
+  Clockwork board;
+  board.advance(1000);
+  EXPECT_EQ(board.read(kReadFrame), 1000u);
+  EXPECT_FALSE(board.bus->write32(kReadFrame, 1));
+  EXPECT_FALSE(board.bus->write64(kControl, 1));
+  board.write(kControl, 0);
+  EXPECT_TRUE(board.bus->write64(kControl + 0x08, 0x1'0000'2FFF));
+  board.write(kTimer + 0x24, 1);
+  board.write(kTimer + 0x20, 0x3000);
+  board.write(kTimer + 0x2C, 1);
+  board.write(kControl, 1);
+  board.advance(2);
+  EXPECT_TRUE(board.irq.isActive);
+  EXPECT_EQ(board.read64(kControl + 0x08), 0x1'0000'3001);
+  board.write(kControl, 0);
+  board.write(kControl + 0x0C, 0);
+  board.write(kControl + 0x10, 2 << 24);
+  board.write(kControl, 1 | 1 << 2);
+  board.advance(100);
+  EXPECT_EQ(board.read64(kControl + 0x08), 0x30C9) << "only what passes now counts twice";
+}
+
+TEST(SystemCounter, FollowsTheHostsClock) {
+  Clockwork board({{"counter.use_real_time", "true"}});
+  const auto start = std::chrono::steady_clock::now();
+  const uint32_t before = board.read(kReadFrame);
+  EXPECT_LT(before, 1'000'000'000u);
+  board.write(kTimer + 0x28, 2'000'000);  // 20 ms
+  board.write(kTimer + 0x2C, 1);
+  EXPECT_TRUE(kt::TaskQueue::instance().serveUntil([&] { return board.irq.isActive; },
+                                                   start + std::chrono::seconds(20)));
+  const auto passed = std::chrono::steady_clock::now() - start;
+  EXPECT_GE(passed, std::chrono::milliseconds(20));
+  EXPECT_GE(board.read(kReadFrame) - before, 2'000'000u);
+  EXPECT_NEAR(board.read(kReadFrame) - before,
+              std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e8, 1e7);
+}
+
+}  // namespace
