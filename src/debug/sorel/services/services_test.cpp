@@ -1,128 +1,15 @@
-// Instances, their services and clients over TCP, as debuggers and scripts use them.
-#include <gtest/gtest.h>
-
-#include <random>
-#include <thread>
-
-#include "debug/sorel/global_instance.h"
-#include "debug/sorel/json_text.h"
+// The services of instances, as their clients use them.
 #include "debug/sorel/services/images.h"
 #include "debug/sorel/services/memory.h"
 #include "debug/sorel/services/register_events.h"
 #include "debug/sorel/services/resources.h"
+#include "debug/sorel/services/semihosting.h"
 #include "debug/sorel/services/simulation.h"
 #include "debug/sorel/services/tables.h"
-#include "debug/sorel/transport/websocket.h"
-#include "framework/socket_test_client.h"
-#include "framework/tasks.h"
+#include "debug/sorel/sorel_fixture.h"
 
 namespace sorel {
 namespace {
-
-std::string errorOf(auto action) {
-  try {
-    action();
-  } catch (const SorelErrorException& error) {
-    return std::string(errorCodeName(error.getCode())) + ": " + error.getMessage();
-  }
-  return "";
-}
-
-std::string text(const SorelValue& value) {
-  SorelU64JsonWriter writer;
-  writer.write(value);
-  return printJson(writer.words(), JsonFormat::Log);
-}
-
-class Sorel : public testing::Test {
- protected:
-  SorelGlobalInstance global;
-  SorelInstance client{&global, "client.test"};
-
-  uint64_t streamOf(SorelInstance& source, const char* event, Members more = {}) {
-    const auto info =
-        client.call<EventSourceInfo>(source.info().instId, "event_getEventSource", {{"name", event}});
-    Members args{{"evSrcId", info.evSrcId}, {"ecInstId", client.info().instId}, {"ecFunc", "ec_test"}};
-    args.insert(args.end(), more.begin(), more.end());
-    return client.call<uint64_t>(source.info().instId, "eventStream_create", args);
-  }
-};
-
-TEST_F(Sorel, GivesInstancesIdsAndNames) {
-  const auto names = [&](const char* prefix) {
-    return text(client.call(0, "instanceRegistry_getList", {{"prefix", prefix}}));
-  };
-  EXPECT_EQ(client.info().instId, 2u);
-  EXPECT_EQ(names("framework"), R"([{instId:0, instName:"framework.GlobalInstance"}])");
-  SorelInstance engine(&global, "framework.SimulationEngine");
-  EXPECT_EQ(engine.info().instId, 1u);
-  {
-    SorelInstance second(&global, "client.test", true), third(&global, "client.test", true);
-    EXPECT_EQ(second.info().instName, "client.test_1");
-    EXPECT_EQ(third.info().instName, "client.test_2");
-  }
-  SorelInstance board(&global, "component.board"), boards(&global, "component.boards");
-  EXPECT_EQ(board.info().instId, 3u);  // the id that was given back last
-  EXPECT_EQ(names("component.board"), R"([{instId:3, instName:"component.board"}])");
-  EXPECT_EQ(errorOf([&] { SorelInstance(&global, "client.test"); }),
-            "E_instance_already_registered: instance \"client.test\" already registered and uniquify=false");
-  EXPECT_EQ(
-      errorOf([&] { client.call(77, "instance_ping"); }),
-      "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in instance registry");
-  EXPECT_EQ(errorOf([&] {
-              client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", 0}});
-            }),
-            "E_unknown_instance_id: instance with this id is not registered in the instance registry");
-}
-
-TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
-  EXPECT_EQ(text(client.call(0, "instance_ping", {{"payload", SorelValueMap{{"a", Words{1, 2}}}}})),
-            "{a:[1, 2]}");
-  EXPECT_EQ(errorOf([&] { client.call(0, "nonsense"); }),
-            "E_function_not_supported_by_instance: instance does not support this function");
-  EXPECT_EQ(errorOf([&] { client.call(0, "plugin_load"); }),
-            "E_missing_mandatory_argument: Missing mandatory argument.");
-  try {
-    client.call(0, "plugin_load", {{"path", 1}});
-    FAIL();
-  } catch (const SorelErrorException& error) {
-    EXPECT_EQ(error.getCode(), E_argument_type_mismatch);
-    EXPECT_EQ(error.getData(), R"({"name":"path"})");
-  }
-  client.registerFunction("explode", [](auto&) -> SorelValue { throw std::length_error("too long"); });
-  EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "explode"); }), "E_internal_error: too long");
-  EXPECT_THROW(client.registerFunction("explode", {}), SorelInternalError);
-
-  const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
-  EXPECT_GT(infos.size(), 30u);
-  for (const auto& [name, info] : infos) {
-    EXPECT_FALSE(info.retval.type.empty()) << name;
-  }
-}
-
-TEST_F(Sorel, OffersAnotherInstancesFunction) {
-  SorelInstance engine(&global, "framework.SimulationEngine");
-  auto& time = engine.get<SorelInstanceSimulationTime>();
-  EXPECT_EQ(errorOf([&] { client.call(0, "simulationTime_run"); }),
-            "E_not_implemented: Failed to run simulation time");
-  time.get = [](SimulationTimeObject& now) {
-    now = {5, 1000, true};
-    return E_ok;
-  };
-  EXPECT_EQ(text(client.call(0, "simulationTime_get")), "{ticks:5, tickHz:1000 /*0x3e8u*/, running:true}");
-  EXPECT_EQ(
-      errorOf([&] {
-        engine.call(0, "instance_registerProxyFunction", {{"name", "simulationTime_get"}});
-      }),
-      "E_function_already_registered: function was already registered, either as a proxy or a non-proxy function");
-
-  auto& simulation = engine.get<SorelInstanceSimulation>();
-  EXPECT_EQ(text(client.call(0, "simulation_instantiate")), "{success:false, errors:[]}");
-  simulation.enterInstantiatedState();
-  EXPECT_NE(errorOf([&] { client.call(0, "simulation_instantiate"); }), "");
-  EXPECT_EQ(errorOf([&] { client.call(0, "simulation_reset"); }),
-            "E_not_implemented: Failed to reset simulation.");
-}
 
 TEST_F(Sorel, TellsEvents) {
   SorelInstance source(&global, "component.source");
@@ -415,182 +302,41 @@ TEST_F(Sorel, ChecksWhatIsAskedOfTablesAndImages) {
             "{data:[{index:2, row:{A:true}}]}");
 }
 
-// --- Clients over TCP ---
-
-class SorelServer : public Sorel {
- protected:
-  const uint16_t port = client.call<uint16_t>(0, "tcpServer_start", {{"minPort", 17100}, {"maxPort", 17900}});
-
-  /// Runs a client on a thread of its own while this one serves it.
-  void serve(const std::function<void()>& run) {
-    std::atomic<bool> done = false;
-    std::thread thread([&] {
-      run();
-      done = true;
-      kt::TaskQueue::instance().wake();
+TEST_F(Sorel, HandsOutInputByLinesAndOffersCallsToEachClient) {
+  SorelInstance device(&global, "component.core");
+  auto& semihosting = device.get<SorelInstanceSemihosting>();
+  const uint64_t id = device.info().instId;
+  const auto provide = [&](uint64_t size) {
+    return errorOf([&] {
+      client.call(id, "semihosting_provideInputData",
+                  {{"fDes", 0}, {"data", Words{0x6463'0a62'61}}, {"size", size}});
     });
-    kt::TaskQueue::instance().serveUntil([&] { return done.load(); });
-    thread.join();
-  }
-
-  static std::string frame(std::string_view json) {
-    return "SorelJson:" + std::to_string(json.size()) + ":" + std::string(json) + "\n";
-  }
-  static std::string readHeader(kt::SocketTestClient& socket) {
-    std::string header;
-    for (std::string next; !header.ends_with("\r\n\r\n") && !(next = socket.receive(1)).empty();)
-      header += next;
-    return header;
-  }
-  static std::string readFrame(kt::SocketTestClient& socket) {
-    std::string head = socket.receive(11);
-    while (!head.empty() && head.back() != ':') head += socket.receive(1);
-    return head.empty() ? "" : socket.receive(std::stoul(head.substr(10)) + 1);
-  }
-};
-
-constexpr const char* kConnect = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n";
-constexpr const char* kRegister =
-    R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{"instName":"client.x","uniquify":true}})";
-
-TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
-  serve([&] {
-    kt::SocketTestClient raw(port);
-    raw.send(kConnect);
-    EXPECT_TRUE(readHeader(raw).starts_with("SorelRpc/1.0 200 OK"));
-    raw.send("garbage" + frame(kRegister));
-    EXPECT_EQ(readFrame(raw),
-              "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{\"instId\":3,\"instName\":\"client.x\"}}\n");
-
-    const auto post = [](const std::string& headers, const std::string& body) {
-      return "POST / HTTP/1.1\r\n" + headers + "content-length: " + std::to_string(body.size()) + "\r\n\r\n" +
-             body;
-    };
-    kt::SocketTestClient http(port);
-    http.send(post("Origin: http://localhost:8000\r\n", kRegister));
-    EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
-    kt::SocketTestClient anonymous(port);
-    anonymous.send(post("", R"({"jsonrpc":"2.0","method":"instance_ping"})"));
-    EXPECT_EQ(readHeader(anonymous), "HTTP/1.1 204 No Content\r\n\r\n");
-    const std::string pong = R"({"jsonrpc":"2.0","id":7,"result":"x"})";
-    anonymous.send(post("", R"({"jsonrpc":"2.0","id":7,"method":"instance_ping","params":{"payload":"x"}})"));
-    EXPECT_TRUE(readHeader(anonymous).starts_with("HTTP/1.1 200 OK\r\n"));
-    EXPECT_EQ(anonymous.receive(pong.size()), pong);
-    kt::SocketTestClient page(port);
-    page.send(post("Origin: http://localhost.example.com\r\n", kRegister));
-    EXPECT_EQ(page.receiveAll().substr(0, 22), "HTTP/1.1 403 Forbidden");
-
-    kt::SocketTestClient web(port);
-    web.send(
-        "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
-        "Sec-WebSocket-Protocol: SorelJson\r\n\r\n");
-    const std::string answer = readHeader(web);
-    EXPECT_NE(answer.find("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="), std::string::npos);
-    const std::string message = kRegister;
-    web.send(WebSocketFrame{false, WebSocketFrame::Text, message.substr(0, 50)}.serialize() +
-             WebSocketFrame{true, WebSocketFrame::Ping, "hi"}.serialize() +
-             WebSocketFrame{true, WebSocketFrame::Continuation, message.substr(50)}.serialize());
-    EXPECT_EQ(web.receive(4), "\x8A\x02hi");
-    EXPECT_EQ(WebSocketFrame::sizeOf(web.receive(2)), 72u);
-
-    for (const char* opening :
-         {"HELO x y\r\n\r\n", "CONNECT /x SorelRpc/1.0\r\n\r\n", "CONNECT / SorelRpc/2.0\r\n\r\n",
-          "GET / HTTP/1.1\r\n\r\n", "x\r\n\r\n", "\r\n\r\n"}) {
-      kt::SocketTestClient other(port);
-      other.send(opening);
-      EXPECT_TRUE(other.receiveAll().starts_with("SorelRpc/1.0 ")) << opening;
-    }
-  });
-}
-
-TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
-  EventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
-  std::thread remote([&] {
-    kt::SocketTestClient raw(port);
-    raw.send(kConnect);
-    readHeader(raw);
-    raw.send(frame(kRegister));
-    readFrame(raw);
-    raw.send(frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
-                   R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":true}})"));
-    readFrame(raw);
-    EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
-  });  // leaves without an answer
-  kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
-  event.fire(0, kNone, {});
-  remote.join();
-  kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
-}
-
-TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
-  client.registerFunction("perInstanceExecution_getState", [](auto&) {
-    return SorelValue(Members{{"enable", true}});
-  });
-  std::optional<kt::SocketTestClient> raw;
-  serve([&] {
-    raw.emplace(port);
-    raw->send(kConnect + frame(kRegister));
-    readHeader(*raw);
-    readFrame(*raw);
-  });
-  EXPECT_EQ(text(client.call(0, "perInstanceExecution_getStateAll")), "{disabledSet:[], enabledSet:[2]}");
-}
-
-TEST_F(SorelServer, ConnectsToOtherServers) {
-  const auto connect = [&](uint16_t port) {
-    return errorOf([&] { client.call(0, "service_connect", {{"hostname", "localhost"}, {"port", port}}); });
   };
-  const Members place{{"hostname", "localhost"}, {"port", port}};
-  EXPECT_EQ(connect(1), "E_connection_refused: Failed to connect to SorelService");
-  EXPECT_EQ(connect(port), "");
-  EXPECT_EQ(connect(port), "E_already_connected: Failed to connect to SorelService");
-  client.call(0, "service_disconnect", place);
-  EXPECT_EQ(errorOf([&] { client.call(0, "service_disconnect", place); }),
-            "E_not_connected: Failed to disconnect from SorelService.");
-  EXPECT_EQ(connect(port), "");
-}
+  EXPECT_EQ(semihosting.readInput(0, 10), "") << "there is nobody to ask";
+  EXPECT_EQ(provide(9), "E_data_size_error: size parameter is too large for the amount of data provided");
+  EXPECT_EQ(provide(5), "");
+  EXPECT_EQ(semihosting.readInput(0, 10), "ab\n");
+  EXPECT_EQ(semihosting.readInput(0, 1), "c");
+  EXPECT_EQ(provide(5), "");
+  EXPECT_EQ(semihosting.readInput(0, 5, SorelInstanceSemihosting::Raw), "dab\nc");
 
-TEST_F(SorelServer, SurvivesHostileClients) {
-  serve([&] {
-    const std::string good = kConnect + frame(kRegister);
-    std::vector<std::unique_ptr<kt::SocketTestClient>> silent;
-    for (size_t length = 0; length < good.size(); ++length) {  // cut at every byte; half of them stay
-      auto cut = std::make_unique<kt::SocketTestClient>(port);
-      cut->send(good.substr(0, length));
-      if (length % 2) silent.push_back(std::move(cut));
-    }
-    std::mt19937 random(1);
-    for (int round = 0; round < 200; ++round) {
-      kt::SocketTestClient noise(port);
-      std::string bytes = round % 2 ? kConnect : "";
-      for (int i = 0; i < 2000; ++i) bytes += static_cast<char>(random());
-      noise.send(bytes);
-    }
-    for (const std::string& attack : {
-             kConnect + std::string("SorelJson:9223372036854775808:"),
-             kConnect + std::string("SorelJson:") + std::string(1000, '9'),
-             kConnect + std::string("SorelU64Json:\xFF\xFF\xFF\xFF"),
-             kConnect + frame(std::string(100000, '[')),
-             std::string("POST / HTTP/1.1\r\nContent-Length: 9223372036854775808\r\n\r\n"),
-             std::string(100000, 'x'),
-         }) {
-      kt::SocketTestClient attacker(port);
-      attacker.send(attack);
-      silent.push_back(std::make_unique<kt::SocketTestClient>(std::move(attacker)));
-    }
-    kt::SocketTestClient greedy(port);  // asks for 50 megabytes and reads nothing
-    greedy.send(good);
-    std::string questions;
-    for (int i = 0; i < 2000; ++i) {
-      questions += frame(
-          R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"instance_getFunctionInfo"})");
-    }
-    greedy.send(questions);
-    kt::SocketTestClient honest(port);
-    honest.send(good);
-    readHeader(honest);
-    EXPECT_NE(readFrame(honest).find("client.x"), std::string::npos);
+  EXPECT_EQ(semihosting.semihostingCall(1, 2), std::nullopt);
+  semihosting.enableExtensions();
+  EXPECT_EQ(errorOf([&] {
+              client.call(id, "semihosting_return", {{"retval", 1}});
+            }),
+            "E_invalid_context: Unprompted semihosting_return() call.");
+  EXPECT_EQ(errorOf([&] { streamOf(device, "SOREL_SEMIHOSTING_CALL_EXTENSION"); }),
+            "E_error_enabling_event_stream: Failed to enable event stream");
+  int offers = 0;
+  client.registerFunction("ec_test", [&](auto&) {
+    const bool first = ++offers == 1;
+    client.call(id, first ? "semihosting_notImplemented" : "semihosting_return", {{"retval", 7}});
+    return SorelValue();
   });
+  for (int i = 0; i < 3; ++i) streamOf(device, "SOREL_SEMIHOSTING_CALL_EXTENSION", {{"syncEc", true}});
+  EXPECT_EQ(semihosting.semihostingCall(1, 2), 7u);
+  EXPECT_EQ(offers, 2);
 }
 
 }  // namespace

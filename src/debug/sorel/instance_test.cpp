@@ -1,0 +1,84 @@
+#include "debug/sorel/services/simulation.h"
+#include "debug/sorel/sorel_fixture.h"
+
+namespace sorel {
+namespace {
+
+TEST_F(Sorel, GivesInstancesIdsAndNames) {
+  const auto names = [&](const char* prefix) {
+    return text(client.call(0, "instanceRegistry_getList", {{"prefix", prefix}}));
+  };
+  EXPECT_EQ(client.info().instId, 2u);
+  EXPECT_EQ(names("framework"), R"([{instId:0, instName:"framework.GlobalInstance"}])");
+  SorelInstance engine(&global, "framework.SimulationEngine");
+  EXPECT_EQ(engine.info().instId, 1u);
+  {
+    SorelInstance second(&global, "client.test", true), third(&global, "client.test", true);
+    EXPECT_EQ(second.info().instName, "client.test_1");
+    EXPECT_EQ(third.info().instName, "client.test_2");
+  }
+  SorelInstance board(&global, "component.board"), boards(&global, "component.boards");
+  EXPECT_EQ(board.info().instId, 3u);  // the id that was given back last
+  EXPECT_EQ(names("component.board"), R"([{instId:3, instName:"component.board"}])");
+  EXPECT_EQ(errorOf([&] { SorelInstance(&global, "client.test"); }),
+            "E_instance_already_registered: instance \"client.test\" already registered and uniquify=false");
+  EXPECT_EQ(
+      errorOf([&] { client.call(77, "instance_ping"); }),
+      "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in instance registry");
+  EXPECT_EQ(errorOf([&] {
+              client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", 0}});
+            }),
+            "E_unknown_instance_id: instance with this id is not registered in the instance registry");
+}
+
+TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
+  EXPECT_EQ(text(client.call(0, "instance_ping", {{"payload", SorelValueMap{{"a", Words{1, 2}}}}})),
+            "{a:[1, 2]}");
+  EXPECT_EQ(errorOf([&] { client.call(0, "nonsense"); }),
+            "E_function_not_supported_by_instance: instance does not support this function");
+  EXPECT_EQ(errorOf([&] { client.call(0, "plugin_load"); }),
+            "E_missing_mandatory_argument: Missing mandatory argument.");
+  try {
+    client.call(0, "plugin_load", {{"path", 1}});
+    FAIL();
+  } catch (const SorelErrorException& error) {
+    EXPECT_EQ(error.getCode(), E_argument_type_mismatch);
+    EXPECT_EQ(error.getData(), R"({"name":"path"})");
+  }
+  client.registerFunction("explode", [](auto&) -> SorelValue { throw std::length_error("too long"); });
+  EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "explode"); }), "E_internal_error: too long");
+  EXPECT_THROW(client.registerFunction("explode", {}), SorelInternalError);
+
+  const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
+  EXPECT_GT(infos.size(), 30u);
+  for (const auto& [name, info] : infos) {
+    EXPECT_FALSE(info.retval.type.empty()) << name;
+  }
+}
+
+TEST_F(Sorel, OffersAnotherInstancesFunction) {
+  SorelInstance engine(&global, "framework.SimulationEngine");
+  auto& time = engine.get<SorelInstanceSimulationTime>();
+  EXPECT_EQ(errorOf([&] { client.call(0, "simulationTime_run"); }),
+            "E_not_implemented: Failed to run simulation time");
+  time.get = [](SimulationTimeObject& now) {
+    now = {5, 1000, true};
+    return E_ok;
+  };
+  EXPECT_EQ(text(client.call(0, "simulationTime_get")), "{ticks:5, tickHz:1000 /*0x3e8u*/, running:true}");
+  EXPECT_EQ(
+      errorOf([&] {
+        engine.call(0, "instance_registerProxyFunction", {{"name", "simulationTime_get"}});
+      }),
+      "E_function_already_registered: function was already registered, either as a proxy or a non-proxy function");
+
+  auto& simulation = engine.get<SorelInstanceSimulation>();
+  EXPECT_EQ(text(client.call(0, "simulation_instantiate")), "{success:false, errors:[]}");
+  simulation.enterInstantiatedState();
+  EXPECT_NE(errorOf([&] { client.call(0, "simulation_instantiate"); }), "");
+  EXPECT_EQ(errorOf([&] { client.call(0, "simulation_reset"); }),
+            "E_not_implemented: Failed to reset simulation.");
+}
+
+}  // namespace
+}  // namespace sorel

@@ -1,0 +1,191 @@
+#include "debug/sorel/transport/tcp_server.h"
+
+#include <random>
+#include <thread>
+
+#include "debug/sorel/sorel_fixture.h"
+#include "debug/sorel/transport/websocket.h"
+#include "framework/socket_test_client.h"
+#include "framework/tasks.h"
+
+namespace sorel {
+namespace {
+
+class SorelServer : public Sorel {
+ protected:
+  const uint16_t port = client.call<uint16_t>(0, "tcpServer_start", {{"minPort", 17100}, {"maxPort", 17900}});
+
+  /// Runs a client on a thread of its own while this one serves it.
+  void serve(const std::function<void()>& run) {
+    std::atomic<bool> done = false;
+    std::thread thread([&] {
+      run();
+      done = true;
+      kt::TaskQueue::instance().wake();
+    });
+    kt::TaskQueue::instance().serveUntil([&] { return done.load(); });
+    thread.join();
+  }
+
+  static std::string frame(std::string_view json) {
+    return "SorelJson:" + std::to_string(json.size()) + ":" + std::string(json) + "\n";
+  }
+  static std::string readHeader(kt::SocketTestClient& socket) {
+    std::string header;
+    for (std::string next; !header.ends_with("\r\n\r\n") && !(next = socket.receive(1)).empty();)
+      header += next;
+    return header;
+  }
+  static std::string readFrame(kt::SocketTestClient& socket) {
+    std::string head = socket.receive(11);
+    while (!head.empty() && head.back() != ':') head += socket.receive(1);
+    return head.empty() ? "" : socket.receive(std::stoul(head.substr(10)) + 1);
+  }
+};
+
+constexpr const char* kConnect = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n";
+constexpr const char* kRegister =
+    R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{"instName":"client.x","uniquify":true}})";
+
+TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
+  serve([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect);
+    EXPECT_TRUE(readHeader(raw).starts_with("SorelRpc/1.0 200 OK"));
+    raw.send("garbage" + frame(kRegister));
+    EXPECT_EQ(readFrame(raw),
+              "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{\"instId\":3,\"instName\":\"client.x\"}}\n");
+
+    const auto post = [](const std::string& headers, const std::string& body) {
+      return "POST / HTTP/1.1\r\n" + headers + "content-length: " + std::to_string(body.size()) + "\r\n\r\n" +
+             body;
+    };
+    kt::SocketTestClient http(port);
+    http.send(post("Origin: http://localhost:8000\r\n", kRegister));
+    EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
+    kt::SocketTestClient anonymous(port);
+    anonymous.send(post("", R"({"jsonrpc":"2.0","method":"instance_ping"})"));
+    EXPECT_EQ(readHeader(anonymous), "HTTP/1.1 204 No Content\r\n\r\n");
+    const std::string pong = R"({"jsonrpc":"2.0","id":7,"result":"x"})";
+    anonymous.send(post("", R"({"jsonrpc":"2.0","id":7,"method":"instance_ping","params":{"payload":"x"}})"));
+    EXPECT_TRUE(readHeader(anonymous).starts_with("HTTP/1.1 200 OK\r\n"));
+    EXPECT_EQ(anonymous.receive(pong.size()), pong);
+    kt::SocketTestClient page(port);
+    page.send(post("Origin: http://localhost.example.com\r\n", kRegister));
+    EXPECT_EQ(page.receiveAll().substr(0, 22), "HTTP/1.1 403 Forbidden");
+
+    kt::SocketTestClient web(port);
+    web.send(
+        "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+        "Sec-WebSocket-Protocol: SorelJson\r\n\r\n");
+    const std::string answer = readHeader(web);
+    EXPECT_NE(answer.find("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="), std::string::npos);
+    const std::string message = kRegister;
+    web.send(WebSocketFrame{false, WebSocketFrame::Text, message.substr(0, 50)}.serialize() +
+             WebSocketFrame{true, WebSocketFrame::Ping, "hi"}.serialize() +
+             WebSocketFrame{true, WebSocketFrame::Continuation, message.substr(50)}.serialize());
+    EXPECT_EQ(web.receive(4), "\x8A\x02hi");
+    EXPECT_EQ(WebSocketFrame::sizeOf(web.receive(2)), 72u);
+
+    for (const char* opening :
+         {"HELO x y\r\n\r\n", "CONNECT /x SorelRpc/1.0\r\n\r\n", "CONNECT / SorelRpc/2.0\r\n\r\n",
+          "GET / HTTP/1.1\r\n\r\n", "x\r\n\r\n", "\r\n\r\n"}) {
+      kt::SocketTestClient other(port);
+      other.send(opening);
+      EXPECT_TRUE(other.receiveAll().starts_with("SorelRpc/1.0 ")) << opening;
+    }
+  });
+}
+
+TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
+  EventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  std::thread remote([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect);
+    readHeader(raw);
+    raw.send(frame(kRegister));
+    readFrame(raw);
+    raw.send(frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
+                   R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":true}})"));
+    readFrame(raw);
+    EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
+  });  // leaves without an answer
+  kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
+  event.fire(0, kNone, {});
+  remote.join();
+  kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
+}
+
+TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
+  client.registerFunction("perInstanceExecution_getState", [](auto&) {
+    return SorelValue(Members{{"enable", true}});
+  });
+  std::optional<kt::SocketTestClient> raw;
+  serve([&] {
+    raw.emplace(port);
+    raw->send(kConnect + frame(kRegister));
+    readHeader(*raw);
+    readFrame(*raw);
+  });
+  EXPECT_EQ(text(client.call(0, "perInstanceExecution_getStateAll")), "{disabledSet:[], enabledSet:[2]}");
+}
+
+TEST_F(SorelServer, ConnectsToOtherServers) {
+  const auto connect = [&](uint16_t port) {
+    return errorOf([&] { client.call(0, "service_connect", {{"hostname", "localhost"}, {"port", port}}); });
+  };
+  const Members place{{"hostname", "localhost"}, {"port", port}};
+  EXPECT_EQ(connect(1), "E_connection_refused: Failed to connect to SorelService");
+  EXPECT_EQ(connect(port), "");
+  EXPECT_EQ(connect(port), "E_already_connected: Failed to connect to SorelService");
+  client.call(0, "service_disconnect", place);
+  EXPECT_EQ(errorOf([&] { client.call(0, "service_disconnect", place); }),
+            "E_not_connected: Failed to disconnect from SorelService.");
+  EXPECT_EQ(connect(port), "");
+}
+
+TEST_F(SorelServer, SurvivesHostileClients) {
+  serve([&] {
+    const std::string good = kConnect + frame(kRegister);
+    std::vector<std::unique_ptr<kt::SocketTestClient>> silent;
+    for (size_t length = 0; length < good.size(); ++length) {  // cut at every byte; half of them stay
+      auto cut = std::make_unique<kt::SocketTestClient>(port);
+      cut->send(good.substr(0, length));
+      if (length % 2) silent.push_back(std::move(cut));
+    }
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+      kt::SocketTestClient noise(port);
+      std::string bytes = round % 2 ? kConnect : "";
+      for (int i = 0; i < 2000; ++i) bytes += static_cast<char>(random());
+      noise.send(bytes);
+    }
+    for (const std::string& attack : {
+             kConnect + std::string("SorelJson:9223372036854775808:"),
+             kConnect + std::string("SorelJson:") + std::string(1000, '9'),
+             kConnect + std::string("SorelU64Json:\xFF\xFF\xFF\xFF"),
+             kConnect + frame(std::string(100000, '[')),
+             std::string("POST / HTTP/1.1\r\nContent-Length: 9223372036854775808\r\n\r\n"),
+             std::string(100000, 'x'),
+         }) {
+      kt::SocketTestClient attacker(port);
+      attacker.send(attack);
+      silent.push_back(std::make_unique<kt::SocketTestClient>(std::move(attacker)));
+    }
+    kt::SocketTestClient greedy(port);  // asks for 50 megabytes and reads nothing
+    greedy.send(good);
+    std::string questions;
+    for (int i = 0; i < 2000; ++i) {
+      questions += frame(
+          R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"instance_getFunctionInfo"})");
+    }
+    greedy.send(questions);
+    kt::SocketTestClient honest(port);
+    honest.send(good);
+    readHeader(honest);
+    EXPECT_NE(readFrame(honest).find("client.x"), std::string::npos);
+  });
+}
+
+}  // namespace
+}  // namespace sorel
