@@ -23,8 +23,8 @@
 //   c++ -std=c++20 -O2 -shared -fPIC -Isrc exit_report.cpp -o exit_report.so
 //   kalu2 --plugin exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
 //
-// A plug-in can also offer functions to scripts, with debug/sorel/simulation_access.h; tests/plugins/
-// sorel_counter.cpp shows how:
+// With debug/sorel/simulation_access.h a plug-in can also offer functions to scripts, as the example in
+// tests/plugins/sorel_counter.cpp does:
 //
 //   instance.emplace(sorel::findConnection(&components()), "plugin.counter");
 //   instance->registerFunction("counter_add", [this](const sorel::SorelIncomingRequest& request) {

@@ -79,7 +79,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
 void publishCore(KUMO& target, const Scheduler& scheduler, SorelInstance& instance) {
   auto* core = obtain<CoreControl>(&target);
   if (!core) return;
-  publishImages(*core, instance);
+  publishImages(target, *core, instance);
   publishExecution(*core, instance);
   publishDisassembler(target, *core, instance);
   publishTranslations(target, *core, instance);

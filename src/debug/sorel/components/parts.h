@@ -25,7 +25,7 @@ void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, 
 
 /// For components with a CoreControl: all that follows.
 void publishCore(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
-void publishImages(kt::CoreControl& core, SorelInstance& instance);
+void publishImages(eslapi::KUMO& target, kt::CoreControl& core, SorelInstance& instance);
 void publishDisassembler(eslapi::KUMO& target, kt::CoreControl& core, SorelInstance& instance);
 void publishExecution(kt::CoreControl& core, SorelInstance& instance);
 void publishInterrupts(kt::CoreControl& core, SorelInstance& instance);

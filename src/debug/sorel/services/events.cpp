@@ -234,6 +234,8 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   const auto stream = std::make_shared<EventStream>(instance_, source, settings);
   require(source.prepare(*stream), "Failed to create the event stream");
   if (!settings.options.empty()) fail(E_not_supported_for_event_source, "Error setting options.");
+  if (!watch(settings.ecInstId))
+    fail(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
 
   if (freeIds_.empty()) {
     freeIds_.push_back(streams_.size());
@@ -242,17 +244,6 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   stream->esId = freeIds_.back();
   freeIds_.pop_back();
   streams_[stream->esId] = stream;
-  const std::weak_ptr<EventStream> weak = stream;
-  const bool hasReceiver = instance_.connection()->whenRemoved(settings.ecInstId, [this, weak] {
-    const auto stream = weak.lock();
-    if (!stream || streams_[stream->esId] != stream) return;
-    stream->disable();
-    destroy(stream->esId);
-  });
-  if (!hasReceiver) {
-    destroy(stream->esId);
-    fail(E_unknown_callback_instance_id, "There is no instance with the id ecInstId");
-  }
   if (!settings.isDisabled) {
     if (const int32_t code = stream->enable(); code != E_ok) {
       destroy(stream->esId);
@@ -260,6 +251,28 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
     }
   }
   return stream->esId;
+}
+
+/// Ends the streams of a receiver when it leaves. False when there is no such instance.
+bool SorelInstanceEvent::watch(uint64_t receiver) {
+  if (receivers_.contains(receiver)) return true;
+  const std::weak_ptr<SorelInstanceEvent*> self = self_;
+  const bool exists = instance_.connection()->whenRemoved(receiver, [self, receiver] {
+    const auto events = self.lock();
+    if (events) (*events)->forget(receiver);
+  });
+  if (exists) receivers_.insert(receiver);
+  return exists;
+}
+
+void SorelInstanceEvent::forget(uint64_t receiver) {
+  receivers_.erase(receiver);
+  for (size_t esId = 0; esId < streams_.size(); ++esId) {
+    const auto stream = streams_[esId];
+    if (!stream || stream->settings.ecInstId != receiver) continue;
+    stream->disable();
+    destroy(esId);
+  }
 }
 
 void SorelInstanceEvent::destroy(uint64_t esId) {

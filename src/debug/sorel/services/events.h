@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -179,11 +180,15 @@ class SorelInstanceEvent final : public SorelAddOn {
   void registerStreamFunction(const char* name, StreamHandler handler);
   SorelValue create(const SorelIncomingRequest& request);
   void destroy(uint64_t esId);
+  bool watch(uint64_t receiver);
+  void forget(uint64_t receiver);
 
   std::vector<std::unique_ptr<EventSource>> sources_;
   EventSource& stateChanged_;
   std::vector<std::shared_ptr<EventStream>> streams_;  // by esId; null when destroyed
   std::vector<uint64_t> freeIds_;
+  std::set<uint64_t> receivers_;  // instances whose leaving will be told
+  const std::shared_ptr<SorelInstanceEvent*> self_ = std::make_shared<SorelInstanceEvent*>(this);
 };
 
 }  // namespace sorel
