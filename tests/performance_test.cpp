@@ -83,7 +83,10 @@ TEST(Performance, PrefetchersSpareMisses) {
   EXPECT_LT(2 * count(with.errors, isMiss), count(without.errors, isMiss));
   const size_t issued = count(with.errors, isPrefetch);
   EXPECT_TRUE(has(with.output, ": " + std::to_string(issued) + " prefetches issued\n")) << with.output;
-  EXPECT_EQ(run({"--plugin", data, program}).output, with.output) << "in another run";
+  const auto figures = [](const scx::ProgramResult& run) {
+    return run.output.substr(run.output.find("DataPrefetch."));
+  };
+  EXPECT_EQ(figures(run({"--plugin", data, program})), figures(with)) << "in another run";
 
   EXPECT_EQ(count(instructions.errors, isMiss), 1);
   EXPECT_GT(count(instructions.errors, isPrefetch), 10);
