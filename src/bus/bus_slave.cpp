@@ -7,6 +7,7 @@
 #include "bus/far_atomic.h"
 #include "bus/serve_bus.h"
 #include "bus/storage_alignment.h"
+#include "framework/text.h"
 #include "time/scheduler_access.h"
 
 namespace tq {
@@ -38,7 +39,7 @@ const kt::ComponentType& BusSlave::type() {
   return type;
 }
 
-BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation) {
+BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation), BusNode(Kind::Slave, *this) {
   reportStorageAlignment();
   serveBus(tqbus_s_, *this);
   trace.registerEventSource(uninitializedRead_);
@@ -84,6 +85,19 @@ void BusSlave::onBuilt() {
                  maxAccessWidth_);
     maxAccessWidth_ = 8;
   }
+}
+
+std::string BusSlave::details() const {
+  auto addressText = [](uint64_t address) {
+    return kt::formatText("0x%016llx", static_cast<unsigned long long>(address));
+  };
+  std::string text = "size = " + addressText(size_);
+  for (size_t i = 0; i < incoming().size(); ++i) {
+    const Range range = incoming()[i]->range;
+    text += incoming().size() == 1 ? "\n" : "\nLink-" + std::to_string(i) + ": ";
+    text += "Range = [" + addressText(range.first) + ", " + addressText(range.last) + "]";
+  }
+  return text;
 }
 
 template <class Access>

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "bus/bus_node.h"
 #include "bus/memory_page.h"
 #include "bus/page_storage.h"
 #include "bus/ports.h"
@@ -13,7 +14,7 @@
 
 namespace tq {
 
-class BusSlave final : public kt::WroughtComponent {
+class BusSlave final : public kt::WroughtComponent, public BusNode {
  public:
   static const kt::ComponentType& type();
   explicit BusSlave(const kt::Creation& creation);
@@ -23,6 +24,7 @@ class BusSlave final : public kt::WroughtComponent {
 
  private:
   friend class MemoryPage;
+  std::string details() const override;
   using PageMap = std::map<uint64_t, MemoryPage>;
 
   void onBuilt() override;

@@ -37,6 +37,7 @@ class DownstreamRequest {
   uint64_t address;  // as the present hop sees it
   DataTransferRecord* record;
   Channel<Access>* channel;
+  uint32_t hops = 0;  // that looked for the way so far
 
   const TransactionAttributes& attributes() const { return channel->attributes; }
   Range touched() const { return {address, address + std::max<uint64_t>(record->bytes(), 1) - 1}; }

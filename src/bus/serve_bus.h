@@ -10,13 +10,28 @@ namespace tq {
 /// "doReadAccess" and "doWriteAccess".
 void serveWholeTransactions(Bus& port);
 
-/// Every access through the port goes to the component's `access(DownstreamRequest<Access>&)`.
+template <class Access, class Component>
+Tx_Result serveAccess(Component& component, DownstreamRequest<Access>& request) {
+  constexpr uint32_t kMostHops = 100;  // a bus that leads back to itself has no end
+  if (++request.hops > kMostHops) [[unlikely]] {
+    request.channel->reusable = false;
+    return request.record->finish(Tx_Result::SLVERR);
+  }
+  if (Access::isRead && request.record->isProbe()) [[unlikely]] {
+    component.answerProbe();
+    return Tx_Result::OK;
+  }
+  return component.access(request);
+}
+
+/// Every access through the port goes to the component's `access(DownstreamRequest<Access>&)`. The component
+/// is a `BusNode`.
 template <class Component>
 void serveBus(Bus& port, Component& component) {
   port.doReadAccess.addBinding(
-      [&component](DownstreamRequest<AccessRead>* request) { return component.access(*request); });
+      [&component](DownstreamRequest<AccessRead>* request) { return serveAccess(component, *request); });
   port.doWriteAccess.addBinding(
-      [&component](DownstreamRequest<AccessWrite>* request) { return component.access(*request); });
+      [&component](DownstreamRequest<AccessWrite>* request) { return serveAccess(component, *request); });
   serveWholeTransactions(port);
 }
 

@@ -76,7 +76,8 @@ struct TransactionAttributes {
   static constexpr uint32_t kTargetSecure = 1u << 1;  // the label that the attribution labeller writes
   // The class of a request, in the lowest bits of the request flags. Ordinary accesses are of class 0.
   static constexpr uint32_t kClassMask = 0xF;
-  static constexpr uint32_t kPayloadClass = 2;  // it is its payload that matters
+  static constexpr uint32_t kPayloadClass = 2;              // it is its payload that matters
+  static constexpr uint32_t kNotRoutedByAddress = 1u << 4;  // in the request flags
 
   uint32_t attributes = 0;
   uint32_t masterId = 0xFFFFFFFF;
@@ -127,6 +128,8 @@ struct AccessExtras {
   uint64_t directLatency = 0;  // of the host memory, in ticks for each byte
   uint64_t latency = 0;        // what the access took downstream, in ticks: whoever takes time adds to it
 
+  bool isProbe = false;  // see bus_node.h
+
   bool isSpecial() const { return operation != Operation::Default || userPayload || asksForHostMemory; }
 };
 
@@ -152,6 +155,7 @@ struct DataTransferRecord {
   uint64_t bytes() const { return uint64_t{beats} * beatSize(); }
 
   bool isSpecial() const { return extras && extras->isSpecial(); }
+  bool isProbe() const { return extras && extras->isProbe; }
   /// The operation that the access performs at its target. It travels as a read, but it writes.
   far_atomic::Operation* atomic() const {
     const UserPayloadBase* payload = extras ? extras->userPayload : nullptr;

@@ -58,7 +58,8 @@ const kt::ComponentType& TQBusBridge::type() {
   return type;
 }
 
-TQBusBridge::TQBusBridge(const kt::Creation& creation) : WroughtComponent(creation) {
+TQBusBridge::TQBusBridge(const kt::Creation& creation)
+    : WroughtComponent(creation), BusNode(Kind::Bridge, *this) {
   config_.deviceAtomicsAllowed = true;
   trace.registerEventSource(trace_);
   serveBus(tqbus_s_, *this);
@@ -91,6 +92,12 @@ void TQBusBridge::onBuilt() {
         << std::endl;
   }
   debugView().declareLater([this] { showStatistics(); });
+}
+
+void TQBusBridge::discoverOutputs() {
+  discoverDownstream(!device_.debugRead.isUnbound(), false, [this](DataTransferRecord& probe) {
+    device_.debugRead({0, &probe});
+  });
 }
 
 void TQBusBridge::showStatistics() {

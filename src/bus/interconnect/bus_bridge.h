@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 
+#include "bus/bus_node.h"
 #include "bus/channel.h"
 #include "bus/interconnect/bridge_statistics.h"
 #include "bus/interconnect/direct_access_cache.h"
@@ -22,7 +23,7 @@ struct BusBridgeControl : kt::Port {
   kt::SlaveConnector<void(slave_config_t*)> configure{this, "configure"};
 };
 
-class TQBusBridge final : public kt::WroughtComponent {
+class TQBusBridge final : public kt::WroughtComponent, public BusNode {
  public:
   static const kt::ComponentType& type();
   explicit TQBusBridge(const kt::Creation& creation);
@@ -41,6 +42,8 @@ class TQBusBridge final : public kt::WroughtComponent {
     TQBusBridge& bridge;
   };
   void onBuilt() override;
+  std::string details() const override { return "TQBus -> Device"; }
+  void discoverOutputs() override;
   void showStatistics();
   template <class Access>
   Tx_Result serve(uint64_t address, DataTransferRecord& record);

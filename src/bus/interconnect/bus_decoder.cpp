@@ -31,7 +31,8 @@ const kt::ComponentType& BusDecoder::type() {
   return type;
 }
 
-BusDecoder::BusDecoder(const kt::Creation& creation) : WroughtComponent(creation) {
+BusDecoder::BusDecoder(const kt::Creation& creation)
+    : WroughtComponent(creation), BusNode(Kind::Decoder, *this) {
   tqbus_m_range_.mapRange.addBinding(this, &BusDecoder::mapRange);
   tqbus_m_range_.mapDefault.addBinding(this, &BusDecoder::mapDefault);
   tqbus_m_range_.unmapRange.addBinding(this, &BusDecoder::unmapRange);
@@ -77,8 +78,32 @@ void BusDecoder::unmapRange(kt::Port* port) {
   if (removed) tellMasters(removed->range, mappings_.size());
 }
 
+void BusDecoder::discoverOutputs() {
+  auto follow = [this](BusMapping& mapping) {
+    Link& link = *discoverDownstream(mapping);
+    link.range = mapping.range;
+    link.remap = mapping.window.first;
+  };
+  for (auto& mapping : mappings_) follow(*mapping);
+  if (default_) follow(*default_);
+}
+
+void BusDecoder::reportMisrouted() {
+  sendMessage(getName() +
+                  ": received a request that is marked as not being routed based on the address\n"
+                  "field of the transaction.  However, this component routes based on address.\n"
+                  "Typically this indicates a topological error where the bus has been connect to somewhere\n"
+                  "it shouldn't have.\n",
+              kt::MessageLevel::Warning);
+}
+
 template <class Access>
 Tx_Result BusDecoder::access(DownstreamRequest<Access>& request) {
+  if (request.attributes().requestFlags & TransactionAttributes::kNotRoutedByAddress) [[unlikely]] {
+    if (request.attributes().requestClass() == 0) reportMisrouted();
+    request.channel->reusable = false;
+    return request.record->finish(Tx_Result::SLVERR);
+  }
   const uint64_t address = request.address;
   Range here = Range::page(address);
   BusMapping* target = default_.get();

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "bus/bus_node.h"
 #include "bus/channel.h"
 #include "bus/map_changes.h"
 #include "bus/ports.h"
@@ -12,7 +13,7 @@
 
 namespace tq {
 
-class BusDecoder final : public kt::WroughtComponent {
+class BusDecoder final : public kt::WroughtComponent, public BusNode {
  public:
   static const kt::ComponentType& type();
   explicit BusDecoder(const kt::Creation& creation);
@@ -35,6 +36,9 @@ class BusDecoder final : public kt::WroughtComponent {
   kt::Port* mapDefault();
   void unmapRange(kt::Port* port);
 
+  std::string details() const override { return "ports = " + std::to_string(mappings_.size()); }
+  void discoverOutputs() override;
+  void reportMisrouted();
   void bindUpstream(BusMapping& mapping);
   void mapChangedBehind(const BusMapping& mapping, Range changed);
   void tellMasters(Range changed, size_t newer);

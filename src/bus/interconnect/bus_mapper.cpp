@@ -48,7 +48,7 @@ const kt::ComponentType& TQBusMapper::router() {
 }
 
 TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
-    : WroughtComponent(creation), tqbus_m_(outputs) {
+    : WroughtComponent(creation), BusNode(Kind::Mapper, *this), tqbus_m_(outputs) {
   serveBus(tqbus_s_, *this);
   trace.registerEventSource(deadlock_);
   trace.registerEventSource(activeDuringReset_);
@@ -100,7 +100,7 @@ Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, Downstr
   }
   if (!question.intermediary) return output.doAccess<Access>()(&request);
   request.channel->ownedHandler =
-      std::make_unique<IntermediatedChannelEnd<Access>>(*question.intermediary, *request.channel, output);
+      std::make_unique<IntermediatedChannelEnd<Access>>(*question.intermediary, request, output);
   return request.arrive(*request.channel->ownedHandler);
 }
 

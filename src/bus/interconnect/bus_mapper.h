@@ -4,6 +4,7 @@
 
 #include <deque>
 
+#include "bus/bus_node.h"
 #include "bus/interconnect/remap_request.h"
 #include "bus/map_changes.h"
 #include "bus/ports.h"
@@ -12,7 +13,7 @@
 
 namespace tq {
 
-class TQBusMapper : public kt::WroughtComponent {
+class TQBusMapper : public kt::WroughtComponent, public BusNode {
  public:
   /// With one output, "tqbus_m": for components that only let pass, change or refuse.
   static const kt::ComponentType& modifier();
@@ -32,6 +33,11 @@ class TQBusMapper : public kt::WroughtComponent {
 
   template <class Access>
   Tx_Result passTo(Bus& output, const RemapRequest& question, DownstreamRequest<Access>& request);
+  void discoverOutputs() override {
+    for (Bus& output : tqbus_m_) {
+      if (!output.doReadAccess.isUnbound()) discoverDownstream(output);
+    }
+  }
   void setReset(bool asserted);
 
   Bus tqbus_s_;

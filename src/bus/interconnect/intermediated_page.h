@@ -33,11 +33,12 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
                                       public Downstream,
                                       private IntermediatedPage {
  public:
-  IntermediatedChannelEnd(RemapTransactionIntermediary& intermediary, Channel<Access>& channel, Bus& output)
+  IntermediatedChannelEnd(RemapTransactionIntermediary& intermediary, DownstreamRequest<Access>& request,
+                          Bus& output)
       : IntermediatedPage(intermediary),
-        channel_(channel),
+        channel_(*request.channel),
         output_(output),
-        behind_(output, channel.attributes) {}
+        behind_(output, request.attributes(), request.hops) {}
 
   Tx_Result handle(DownstreamRequest<Access>& request) override {
     request.record->refuseDirectAccess();

@@ -20,7 +20,8 @@ const kt::ComponentType& BusMaster::type() {
   return type;
 }
 
-BusMaster::BusMaster(const kt::Creation& creation) : WroughtComponent(creation) {
+BusMaster::BusMaster(const kt::Creation& creation)
+    : WroughtComponent(creation), BusNode(Kind::Master, *this) {
   trace.registerEventSource(deadlock_);
   control_.createTransactionGenerator.addBinding([this] { return new TransactionGenerator(*this); });
   control_.createRandomContextTransactionGenerator.addBinding(

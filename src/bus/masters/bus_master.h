@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "bus/bus_node.h"
 #include "bus/masters/route_table.h"
 #include "components/component_type.h"
 #include "framework/listeners.h"
@@ -27,7 +28,7 @@ class BusMasterObserver {
   virtual void invalidateRange(Range addresses) = 0;
 };
 
-class BusMaster final : public kt::WroughtComponent {
+class BusMaster final : public kt::WroughtComponent, public BusNode {
  public:
   /// Fast memory serves those who ask for it here. Plain generators stay on the bus.
   enum class Way { ByFastMemory, ByBus };
@@ -57,6 +58,8 @@ class BusMaster final : public kt::WroughtComponent {
 
  private:
   void onBuilt() override;
+  void onReset(int) override { topology().discover(); }
+  void discoverOutputs() override { discoverDownstream(tqbus_m_); }
   Bus& port(Way way) { return way == Way::ByFastMemory && fastPort_ ? *fastPort_ : tqbus_m_; }
   void forget(uint64_t base, uint64_t size);
   void resetAccesses();

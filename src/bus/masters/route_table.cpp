@@ -62,6 +62,7 @@ Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferR
     {
       const BeingFound beingFound(beingFound_, channel);
       DownstreamRequest<Access> request(channel, address, record);
+      request.hops = hops_;
       result = port_.doAccess<Access>()(&request);
     }
     const uint64_t windowEnd = channel.window.last;

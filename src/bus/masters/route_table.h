@@ -20,7 +20,9 @@ class RouteTable {
   using Byte = typename Access::Byte;
 
   /// Accesses that don't know their channel yet leave through the port.
-  RouteTable(Bus& port, const TransactionAttributes& attributes) : port_(port), attributes_(attributes) {}
+  /// `hops` were made before it.
+  RouteTable(Bus& port, const TransactionAttributes& attributes, uint32_t hops = 0)
+      : port_(port), attributes_(attributes), hops_(hops) {}
 
   const TransactionAttributes& attributes() const { return attributes_; }
 
@@ -64,6 +66,7 @@ class RouteTable {
 
   Bus& port_;
   const TransactionAttributes attributes_;
+  const uint32_t hops_;
   std::array<Line, lines> lines_;  // only of pages in `channels_`
   Known channels_;                 // by page
   std::vector<Channel<Access>*> beingFound_;

@@ -103,7 +103,8 @@ void QD903_DMAC::onBuilt() {
   // A board may leave a master out, and software may choose it all the same.
   for (const char* name : {"busmaster0", "busmaster1"}) {
     auto& bus = dynamic_cast<tq::Bus&>(*lookupPort(std::string(name) + ".tqbus_m"));
-    auto refuse = [this, name](auto*) {
+    auto refuse = [this, name](auto* request) {
+      if (request->record->isProbe()) return tq::Tx_Result::OK;  // which only follows the wires
       printMessage(kt::MessageLevel::Warning, "a transfer uses %s, which the board has connected to nothing",
                    name);
       return tq::Tx_Result::SLVERR;
