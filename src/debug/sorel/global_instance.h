@@ -40,6 +40,10 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   uint64_t channelOf(uint64_t instId) const override {
     return instId < instances_.size() ? instances_[instId].channelId : kNone;
   }
+  SorelInstance* findLocal(uint64_t instId) const override {
+    return isRegistered(instId) ? dynamic_cast<SorelInstance*>(channels_[channelOf(instId)].interface.get())
+                                : nullptr;
+  }
   bool whenRemoved(uint64_t instId, std::function<void()> tell) override;
 
  private:

@@ -62,7 +62,6 @@ struct CppInterfacePointer {
   static CppInterfacePointer of(T* pointer) {
     return {reinterpret_cast<uintptr_t>(pointer), typeid(T).name(), typeid(T).hash_code(), sizeof(T)};
   }
-  bool operator==(const CppInterfacePointer&) const = default;
 
   static auto fields() {
     using R = CppInterfacePointer;
@@ -82,6 +81,8 @@ class SorelConnectionInterface : public SorelInterface {
   virtual InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) = 0;
   /// The channel behind which an instance lives; kNone when there is no such instance.
   virtual uint64_t channelOf(uint64_t instId) const = 0;
+  /// The instance itself, if it lives in this program.
+  virtual SorelInstance* findLocal(uint64_t instId) const = 0;
   /// Calls back once when the instance leaves. False when there is no such instance.
   virtual bool whenRemoved(uint64_t instId, std::function<void()> tell) = 0;
 };

@@ -47,17 +47,6 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   if (auto* trace = obtain<kt::ComponentTrace>(&target)) publishTraceSources(*trace, scheduler, instance);
 }
 
-/// The instance itself, if it lives in this program and is of its class.
-SorelInstance* findInstance(SorelInstance& client, uint64_t instId) {
-  try {
-    const auto found = client.call<CppInterfacePointer>(instId, "instance_getCppInterfaceSorelInstance");
-    auto* const instance = reinterpret_cast<SorelInstance*>(found.pointer);
-    return found == CppInterfacePointer::of(instance) ? instance : nullptr;
-  } catch (const SorelErrorException&) {
-    return nullptr;
-  }
-}
-
 }  // namespace
 
 void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance,
@@ -91,7 +80,7 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
   for (const auto& info :
        client.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", kPrefix}})) {
     known[info.instName.substr(std::min(info.instName.size(), kPrefix.size() + 1))] =
-        findInstance(client, info.instId);
+        connection.findLocal(info.instId);
   }
   const auto make = [&](const std::string& path) -> SorelInstance& {
     known[path] = nullptr;
