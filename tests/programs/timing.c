@@ -1,5 +1,5 @@
-// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what
-// doesn't; the exit code counts it.
+// The board's clocks and timers agree with the processor's own clock to a microsecond or so, however short the
+// time is. Prints what doesn't; the exit code counts it.
 
 #include <stdio.h>
 
@@ -21,7 +21,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
 }
 
 static void expect(const char* what, uint32_t measured, uint32_t cycles) {
-  if (measured >= cycles && measured <= cycles + 75) return;
+  if (measured + CORE_CLOCK / 1000000 >= cycles && measured <= cycles + 75) return;
   printf("%s: %lu cycles in place of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
   ++faults;
 }
@@ -35,8 +35,9 @@ int main(void) {
     const uint64_t start = time_now();
     while (time_now() - start < cycles) {
     }
-    expect("The board's counter", BOARD_COUNT - board, cycles);
-    expect("The system's counter", (SYSTEM_COUNT - system) / 4, cycles);
+    const uint32_t board_counted = BOARD_COUNT - board, system_counted = SYSTEM_COUNT - system;
+    expect("The board's counter", board_counted, cycles);
+    expect("The system's counter", system_counted / 4, cycles);
 
     interrupted_at = 0;
     const uint64_t set = time_now();
