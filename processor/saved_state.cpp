@@ -30,7 +30,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("cycles", cycles);
     core.sliceEnd_ = cycles + core.remaining_;
     state.field("idle", core.idleCycles_);
-    state.field("owed", core.owed_);
+    state.field("owed", core.owed_, int64_t{0});
     state.field("mcycle", core.cycleOffset_);
     state.field("minstret", core.instructionOffset_);
     state.field("mtime", core.timeOffset_);

@@ -58,6 +58,13 @@ class SerializationInterface {
     }
   }
 
+  /// For a member that older checkpoints lack.
+  template <class T>
+  void field(std::string_view name, T& value, T otherwise) {
+    if (saving_ || current_->has(name)) return field(name, value);
+    value = std::move(otherwise);
+  }
+
   /// `content` tells the members.
   template <class Content>
   void object(std::string_view name, Content content) {
