@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "components/parameter.h"
+#include "framework/name_filter.h"
 #include "framework/paths.h"
 #include "framework/text.h"
 #include "trace/system_trace.h"
@@ -180,7 +181,8 @@ void PluginManager::add(QTR::v0::PluginFactory& factory, const std::string& file
     throw std::runtime_error("GetParameterInfos() returned error " + nameOf(status));
   for (auto& info : infos) {
     info.name = plugin.name + "." + info.name.str();
-    plugin.parameters.push_back({info, ParameterInfo::of(info).defaultText()});
+    if (GlobalSystemAttributes::pass(info.name.view()))
+      plugin.parameters.push_back({info, ParameterInfo::of(info).defaultText()});
   }
   plugins_.push_back(std::move(plugin));
   applySettings(plugins_.back(), settings);

@@ -1,5 +1,6 @@
 #include "runtime/platform_parameters.h"
 
+#include "framework/name_filter.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -17,7 +18,8 @@ PlatformParameters::PlatformParameters(std::string platformName,
   for (const kt::DescribedInstance& instance : instances) {
     const std::string prefix = instance.path.empty() ? "" : instance.path + ".";
     for (const kt::ParameterInfo& parameter : instance.parameters)
-      infos_.insert_or_assign(prefix + parameter.name, &parameter);
+      if (const std::string name = prefix + parameter.name; kt::GlobalSystemAttributes::pass(name))
+        infos_.insert_or_assign(name, &parameter);
   }
 }
 

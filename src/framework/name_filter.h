@@ -1,0 +1,41 @@
+// Which parameters a program that embeds the platform leaves to its users.
+//
+//   kt::GlobalSystemAttributes filter;  // before the platform is made
+//   filter.addExclusion("*");
+//   filter.addInclusion("cpu0.*");
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kt {
+
+/// A filter on names for the whole process, as long as it exists. The last rule that matches decides; a name
+/// that none matches passes. Patterns are those of GlobStyleMatch; a faulty one is reported and left out.
+class GlobalSystemAttributes {
+ public:
+  GlobalSystemAttributes();
+  ~GlobalSystemAttributes();
+  GlobalSystemAttributes(const GlobalSystemAttributes&) = delete;
+
+  void addExclusion(const std::string& pattern) { add(pattern, false); }
+  void addInclusion(const std::string& pattern) { add(pattern, true); }
+  bool isIncluded(std::string_view name);
+
+  /// Whether there is no filter, or one that includes the name.
+  static bool pass(std::string_view name);
+
+ private:
+  struct Rule {
+    std::string pattern;
+    bool isIncluded;
+  };
+  void add(const std::string& pattern, bool isIncluded) {
+    if (!pattern.empty()) rules_.push_back({pattern, isIncluded});
+  }
+
+  std::vector<Rule> rules_;
+};
+
+}  // namespace kt
