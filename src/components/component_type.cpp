@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "components/checkpoint.h"
+#include "components/usage_report.h"
 #include "components/view/component_kumo.h"
 
 namespace kt {
@@ -35,6 +36,7 @@ const Parameter* ComponentType::findParameter(std::string_view name) const {
 std::unique_ptr<WroughtComponent> ComponentType::instantiate(const std::string& fullName,
                                                              SimulationContext* context,
                                                              Params params) const {
+  if (isReported) reportAnalytics(context, "ZurnIP", name);
   const Creation creation{*this, fullName, context, std::move(params)};
   auto component = make ? make(creation) : kt::make<WroughtComponent>(creation);
   component->build(creation.params);

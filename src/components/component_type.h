@@ -158,6 +158,7 @@ struct ComponentType {
   std::string documentationFile = {};
   std::string loadfileExtension = {};
   bool executesSoftware = false;
+  bool isReported = false;  // each use of it, see usage_report.h
   std::vector<Parameter> parameters = {};
   std::vector<PortRow> ports = {};
   std::vector<Child> children = {};

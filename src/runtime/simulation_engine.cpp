@@ -257,8 +257,10 @@ void SimulationEngine::reset() {
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
   trace("startDebug(): m_debugEnabled=%s", answer(debugEnabled_));
-  if (kumoServerWanted_)
+  if (kumoServerWanted_) {
     getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
+    usage_.track("DebugServer", "KUMO");
+  }
   platform_->loader.loadPending();
   if (!settings.restoreDirectory.empty() &&
       !restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) {
@@ -513,6 +515,7 @@ void SimulationEngine::startSorelServer() {
   if (!port) return;
   sorelPort_ = port;
   debugEnabled_ = !initialized_;
+  usage_.track("DebugServer", "Sorel");
 }
 
 void SimulationEngine::stopSorelServer() {
@@ -528,6 +531,9 @@ void SimulationEngine::enableSorelLog(unsigned level) {
   setenv("SOREL_TCP_CLIENT_VERBOSE", verbosity.c_str(), 1);
 }
 
-void SimulationEngine::doAnalytics() { trace("doAnalytics()"); }
+void SimulationEngine::doAnalytics() {
+  trace("doAnalytics()");
+  usage_.start(getName());
+}
 
 }  // namespace scx

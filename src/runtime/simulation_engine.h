@@ -22,6 +22,7 @@
 #include "runtime/simcontroller.h"
 #include "runtime/statistics.h"
 #include "runtime/target_parameters.h"
+#include "runtime/usage_reports.h"
 
 namespace cp {
 class Checkpoint;
@@ -107,6 +108,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   uint16_t getSorelPort() const { return sorelPort_; }
   void stopSorelServer();
   void enableSorelLog(unsigned level);
+  /// Starts the reports of what is used of the platform.
   void doAnalytics();
 
   // The steps of a run, as SystemC comes to them. Each does its work once.
@@ -186,6 +188,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   TargetParameters targetParameters_{targets_};
   ControlTargets controlTargets_;
   ExecutionPorts ports_;
+  UsageReports usage_{ports_.component()};
 
   ExportedVirtualSubsystem* platform_ = nullptr;
   bool debugEnabled_ = false;

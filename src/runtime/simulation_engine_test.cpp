@@ -2,6 +2,7 @@
 
 #include "debug/sorel/components/adapter.h"
 #include "debug/sorel/global_instance.h"
+#include "framework/name_filter.h"
 #include "framework/text.h"
 #include "trace/component_trace.h"
 
@@ -192,6 +193,30 @@ TEST_F(Engine, LoadsAndSetsTheTargetsOfOthers) {
   EXPECT_EQ(other.program, "");
   engine().targets().unregisterTarget("lab.probe");
   EXPECT_EQ(engine().targets().find("lab.probe"), nullptr);
+}
+
+TEST_F(Engine, HearsWhatIsUsed) {
+  EXPECT_TRUE(kt::reportAnalytics(&engine(), "ZurnIP", "Core"));
+  EXPECT_FALSE(kt::reportAnalytics(nullptr, "ZurnIP", "Core"));
+}
+
+struct Filter {
+  Filter() {
+    filter.addExclusion("*");
+    filter.addInclusion("[cpu");
+    filter.addInclusion("cpu0.*");
+  }
+  kt::GlobalSystemAttributes filter;
+};
+struct FilteredEngine : Filter, Engine {};
+
+TEST_F(FilteredEngine, HasOnlyTheParametersThatPassAFilter) {
+  engine().plugins.load("<<internal><DataPrefetch>>");
+  const auto values = engine().listParameterValues();
+  ASSERT_EQ(values.size(), 1u);
+  EXPECT_EQ(values.begin()->first, "cpu0.speed");
+  EXPECT_FALSE(engine().setParameter("cpu1.speed", "2"));
+  EXPECT_TRUE(engine().setParameter("cpu0.speed", "2"));
 }
 
 /// Stands before a view, hears of every call and passes it on, as a log does.

@@ -46,6 +46,7 @@ const kt::ComponentType& TQBusExclusiveMonitor::type() {
        .description = "Global exclusive monitor",
        .kind = "Bus",
        .version = "unreleased",
+       .isReported = true,
        .parameters =
            {{"enable_component", &Monitor::enabled_, true, "Enable component"},
             {"number_of_monitors", &Monitor::numberOfMonitors_, 8, {1, 1'000'000}, "Number of monitors"},

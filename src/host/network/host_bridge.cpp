@@ -20,6 +20,7 @@ const kt::ComponentType& HostBridgeComponent::type() {
       .description = "Host Socket Interface Component",
       .version = "unreleased",
       .debugVersion = "11.14.24",
+      .isReported = true,
       .parameters = {{"interfaceName", &T::interfaceName, "", "Host Interface"},
                      {"userNetworking", &T::userNetworking, false, "Enable user-mode networking"},
                      {"userNetSubnet", &T::userNetSubnet, "172.20.51.0/24",

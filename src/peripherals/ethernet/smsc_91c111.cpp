@@ -126,6 +126,7 @@ const kt::ComponentType& SMSC_91C111::type() {
       .description = "SMSC 91C111 ethernet controller",
       .kind = "Target",
       .version = "1.00",
+      .isReported = true,
       .parameters =
           {{"enabled", &T::enabled, false, "Host interface connection enabled"},
            {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},

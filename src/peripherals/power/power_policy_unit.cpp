@@ -91,6 +91,7 @@ const kt::ComponentType& PPUv1::type() {
         .name = "PPUv1",
         .description = "ZURN Power Policy Unit (PPU) architectural model",
         .version = "unreleased",
+        .isReported = true,
         .parameters = {{"is_core_ppu", &PPUv1::is_core_ppu, false,
                         "PPU is core_ppu type which means wake_request would wait till PPU is OFF/OFF_EMU"},
                        {"device_channels",

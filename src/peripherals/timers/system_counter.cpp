@@ -16,6 +16,7 @@ const kt::ComponentType& T::type() {
         .name = "MemoryMappedCounterModule",
         .description = "Memory Mapped Counter Module for Generic Timers",
         .version = "unreleased",
+        .isReported = true,
         .parameters =
             {{"non_arch_start_at_default", &T::non_arch_start_at_default, false,
               "Firmware is expected to enable the timer at boot time. However, turning this parameter on is a model-specific way of enabling the counter module out of reset."},

@@ -1,0 +1,169 @@
+#include "analytics/analytics.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <iterator>
+#include <string_view>
+
+#include "framework/interfaces.h"
+#include "framework/paths.h"
+#include "framework/text.h"
+#include "framework/version.h"
+
+namespace kt {
+namespace {
+
+constexpr const char* kLibrary = "zurnlumetraanalytics.1.1.1.dll";
+constexpr analytics::Configuration kConfiguration{"ZURN", "Lumetra"};
+constexpr const char *kMaker = "ZURN", *kProduct = "Lumetra";
+
+/// The names of other platforms are their owners' business.
+constexpr std::string_view kOwnPlatforms[] = {"ZEP_KALU2_Ombra_DRX_710"};
+
+const std::string kVersion(kProductVersion, std::string_view(kProductVersion).rfind('.'));
+const std::string kPatch = kProductVersion + kVersion.size() + 1;
+
+bool isLeftOut(const char* part) {
+  return std::getenv((std::string("ZURN_LUMETRA_ANALYTICS_NO_") + part).c_str());
+}
+
+}  // namespace
+
+std::unique_ptr<Analytics> Analytics::create(const std::string& platform) {
+  if (std::getenv("ZURN_DISABLE_ANALYTICS")) return nullptr;
+  return std::unique_ptr<Analytics>(new Analytics(platform));
+}
+
+Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
+  if (std::getenv("ZURN_LUMETRA_ANALYTICS_LOG_ENABLE")) log_.streams.push_back(&std::cerr);
+  std::string errors;
+  if (!isLeftOut("LIBRARY"))
+    library_ = DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&isLeftOut), kLibrary, errors);
+  if (!library_) {
+    say(std::string("Enabled but can't find ") + kLibrary + " so doing nothing.");
+    say("Error message: " + errors);
+    return;
+  }
+  started_ = std::async(std::launch::async, [this] {
+    try {
+      return start();
+    } catch (const std::exception& error) {
+      say(std::string("Can't start analytics library. Doing nothing. ") + error.what());
+      return false;
+    }
+  });
+}
+
+void Analytics::say(const std::string& text) { log_ << "ZURN Lumetra Analytics: " << text << std::endl; }
+
+template <class Function>
+Function* Analytics::find(const char* name, const char* part) const {
+  return isLeftOut(part) ? nullptr : library_.getSymbol<Function>(name);
+}
+
+/// On a thread of its own, since the library may take its time.
+bool Analytics::start() {
+  say("Initializing.");
+  const auto configPath =
+      find<analytics::DefaultConfigFilePath>("analytics_defaultConfigFilePath", "CONFIG_PATH");
+  if (!configPath) return false;
+  configDirectory_ = checkConfigDirectory(configPath(kProduct, kVersion.c_str()));
+  const auto perSession = find<analytics::SessionPolicy>("analytics_sendOncePerSession", "SEND_POLICY");
+  say(perSession ? "send policies supported. Using per session send policy."
+                 : "send policies unsupported. Using default always send policy.");
+  policy_ = perSession ? analytics::SendPolicy(perSession) : [](auto&...) { return true; };
+  if (const char* directory = std::getenv("ZURN_LUMETRA_ANALYTICS_CONFIG_DIR");
+      directory && configDirectory_.empty())
+    configDirectory_ = checkConfigDirectory(directory);
+  if (configDirectory_.empty()) return false;
+  if (std::ranges::find(kOwnPlatforms, platform_) == std::end(kOwnPlatforms)) platform_ = "Non-ZURN Platform";
+  say("Version running is " + kVersion);
+
+  const auto create = find<analytics::CreateAnalytics>("analytics_createAnalytics", "CREATE");
+  if (!create) {
+    say("Can't find analytics library. Doing nothing.");
+    return false;
+  }
+  const analytics::ProductInformation product{
+      kMaker,  kProduct,          kVersion.c_str(),        kPatch.c_str(),
+      nullptr, platform_.c_str(), configDirectory_.c_str()};
+  analytics_ = create(product, kConfiguration, true, log_);
+  if (!analytics_) {
+    say("Can't start analytics library. Doing nothing.");
+    return false;
+  }
+  say("Starting data gathering.");
+  analytics_->startDataGathering();
+  if (!isLeftOut("SESSION")) session_ = analytics_->createTrackingSession();
+  if (!session_) return false;
+  const auto& id = addDataPoint("PlatformInfo", "PlatformID", "ID of Platform");
+  length_ = &addDataPoint("SimulationInfo", "SessionLength", "Session length in ms");
+  const auto& standalone = addDataPoint("PlatformInfo", "Standalone", "Standalone prebuilt platform");
+  const std::string isStandalone = isStandalonePlatform() ? "Yes" : "No";
+  say("ID: " + platform_);
+  say("Standalone (prebuilt) platform: " + isStandalone);
+  session_->recordValue(id, platform_);
+  session_->recordValue(standalone, isStandalone);
+  return true;
+}
+
+std::string Analytics::checkConfigDirectory(const std::string& path) {
+  say("Checking directory for configuration file.");
+  if (!std::filesystem::path(path).is_absolute()) {
+    say("Directory for configuration file is relative. Doing nothing.");
+    return {};
+  }
+  std::error_code none;
+  if (std::filesystem::is_directory(path, none)) {
+    say("Directory for configuration file already exists.");
+    return path;
+  }
+  const std::string made = createDirectories(path);
+  say("Attempted to create path: \"" + path + "\" and " + (made.empty() ? "failed" : "succeeded."));
+  return made;
+}
+
+const analytics::DataPoint& Analytics::addDataPoint(const char* category, const std::string& name,
+                                                    const char* description) {
+  const auto& point = dataPoints_.emplace_back(analytics::DataPoint{category, name, description, policy_});
+  analytics_->addDataPoint(point);
+  return point;
+}
+
+bool Analytics::sendEvent(const std::string& type, const std::string& value) {
+  if (started_.valid() && started_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+    isRunning_ = started_.get();
+  if (isRunning_) return sendNow(type, value);
+  pending_.emplace_back(type, value);
+  return true;
+}
+
+bool Analytics::sendNow(const std::string& type, const std::string& value) {
+  const analytics::DataPoint*& point = events_[type];
+  if (!point) point = &addDataPoint("SimulationInfo", type, "");
+  const bool good = session_->recordValue(*point, value);
+  say("Event type \"" + type + "\" with value \"" + value + "\"" + (good ? " sent." : " failed."));
+  return good;
+}
+
+Analytics::~Analytics() {
+  if (started_.valid()) started_.wait();
+  if (!analytics_) {
+    say("Nothing to stop.");
+    return;
+  }
+  say("Stopping data gathering.");
+  if (session_) {
+    std::ranges::all_of(pending_, [&](const auto& event) { return sendNow(event.first, event.second); });
+    const std::chrono::duration<double, std::milli> length = std::chrono::steady_clock::now() - begin_;
+    const std::string milliseconds = formatText("%g", length.count());
+    say("Session length is " + milliseconds + " ms.");
+    session_->recordValue(*length_, milliseconds);
+    session_->endSession();
+  }
+  analytics_->stopDataGathering();
+}
+
+}  // namespace kt

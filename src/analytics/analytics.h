@@ -1,0 +1,67 @@
+// Reports how the platform is used: which one ran, for how long, and which debug servers and devices it had.
+//
+// The reports go to a library that is delivered separately. Without it, which is the normal case, nothing
+// leaves the machine. Users decide with environment variables, which only have to be there:
+//
+//   ZURN_DISABLE_ANALYTICS              no reports at all; the option --disable-analytics does the same
+//   ZURN_LUMETRA_ANALYTICS_LOG_ENABLE   shows on the standard error stream what is reported
+//   ZURN_LUMETRA_ANALYTICS_CONFIG_DIR   the directory of the library's settings, where it has none itself
+//
+// and for those who look for faults of the library, ZURN_LUMETRA_ANALYTICS_NO_ followed by LIBRARY,
+// CONFIG_PATH, CREATE, SEND_POLICY or SESSION does without that part of it.
+#pragma once
+
+#include <chrono>
+#include <deque>
+#include <future>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "analytics/analytics_library.h"
+#include "framework/dynamic_library.h"
+#include "framework/tee_stream.h"
+
+namespace kt {
+
+/// Serves one run, from its construction to its end. Nothing that goes wrong here disturbs the run.
+class Analytics {
+ public:
+  /// Null when the user has switched reports off.
+  static std::unique_ptr<Analytics> create(const std::string& platform);
+  ~Analytics();
+
+  /// False when the library refuses the event. One that comes before the library is ready waits for the end
+  /// of the run.
+  bool sendEvent(const std::string& type, const std::string& value);
+
+ private:
+  explicit Analytics(std::string platform);
+
+  bool start();
+  std::string checkConfigDirectory(const std::string& path);
+  const analytics::DataPoint& addDataPoint(const char* category, const std::string& name,
+                                           const char* description);
+  bool sendNow(const std::string& type, const std::string& value);
+  void say(const std::string& text);
+  template <class Function>
+  Function* find(const char* name, const char* part) const;
+
+  DynamicLibrary library_;  // first, since the others are partly made of its code
+  const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
+  std::string platform_;
+  std::string configDirectory_;
+  teeostream log_{256};
+  analytics::SendPolicy policy_;
+  std::deque<analytics::DataPoint> dataPoints_;
+  std::map<std::string, const analytics::DataPoint*> events_;  // by type
+  const analytics::DataPoint* length_ = nullptr;
+  std::unique_ptr<analytics::Analytics> analytics_;
+  std::shared_ptr<analytics::TrackingSession> session_;
+  std::deque<std::pair<std::string, std::string>> pending_;
+  std::future<bool> started_;  // the thread that starts the library uses all of the above
+  bool isRunning_ = false;
+};
+
+}  // namespace kt

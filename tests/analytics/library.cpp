@@ -1,0 +1,42 @@
+// A library for usage reports that writes them down instead of sending them.
+#include <ostream>
+
+#include "analytics/analytics_library.h"
+
+namespace {
+
+class Session final : public analytics::TrackingSession {
+ public:
+  explicit Session(std::ostream& log) : log_(log) {}
+  bool recordValue(const analytics::DataPoint& point, const std::string& value) override {
+    log_ << point.category << "." << point.name << "=" << value << std::endl;
+    return true;
+  }
+  void endSession() override { log_ << "End" << std::endl; }
+
+ private:
+  std::ostream& log_;
+};
+
+class Analytics final : public analytics::Analytics {
+ public:
+  explicit Analytics(std::ostream& log) : log_(log) {}
+  void startDataGathering() override {}
+  void stopDataGathering() override {}
+  std::shared_ptr<analytics::TrackingSession> createTrackingSession() override {
+    return std::make_shared<Session>(log_);
+  }
+  void addDataPoint(const analytics::DataPoint&) override {}
+
+ private:
+  std::ostream& log_;
+};
+
+}  // namespace
+
+extern "C" std::string analytics_defaultConfigFilePath(const char*, const char*) { return "/tmp"; }
+
+extern "C" std::unique_ptr<analytics::Analytics> analytics_createAnalytics(
+    const analytics::ProductInformation&, const analytics::Configuration&, bool, std::ostream& log) {
+  return std::make_unique<Analytics>(log);
+}
