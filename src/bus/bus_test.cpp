@@ -94,7 +94,9 @@ struct HalfAPage final : RemapTransactionIntermediary {
   Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) override {
     return read(address, record, downstream);
   }
+  void routeEnded(Downstream&) override { ++endedRoutes; }
   int accesses = 0;
+  int endedRoutes = 0;
 };
 
 TEST_F(BusTest, LetsAnIntermediarySeeEveryAccess) {
@@ -110,6 +112,9 @@ TEST_F(BusTest, LetsAnIntermediarySeeEveryAccess) {
   EXPECT_EQ(board->gate().questions, 2) << "one for writes, one for reads";
   DirectAccess direct;
   EXPECT_FALSE(bus->requestDirectAccess(true, kMemory, direct));
+  EXPECT_EQ(half.endedRoutes, 0);
+  board->gate().forgetRoutes();
+  EXPECT_EQ(half.endedRoutes, 2);
 
   board->ram.setAccess(0, 0x1000, accessType::ReadWrite, accessMode::Abort);
   EXPECT_EQ(resultOfRead(kMemory + 0x10), Tx_Result::SLVERR);

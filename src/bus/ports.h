@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
+#include <string>
+#include <vector>
 
 #include "bus/transaction.h"
 #include "framework/port.h"
@@ -11,15 +14,18 @@
 namespace DVM {
 class DownstreamVisitor;
 class UpstreamVisitor;
+struct Message;
+enum class error_response_t : int32_t;
 }  // namespace DVM
 namespace KWO {
-class SnoopRequest;
+struct SnoopRequest;
 }
 
 namespace tq {
 
 template <class Access>
 class DownstreamRequest;
+struct DVMNodeRecord;
 class RemapRequest;
 class TransactionGenerator;
 class RandomContextTransactionGenerator;
@@ -78,12 +84,35 @@ struct TransactionMasterControl : kt::Port {
 
 /// Between a bus mapper and the component that decides for it.
 struct TQBusMapperControl : kt::Port {
+  using NodeRecords = std::vector<DVMNodeRecord>;
+
   /// The output that an access takes, or one of the answers of remap_request.h.
   kt::SlaveConnector<uint32_t(RemapRequest&)> remap{this, "remap"};
   /// Earlier answers no longer hold: every master asks again.
   kt::MasterConnector<void()> allBusMapChanging{this, "allBusMapChanging"};
   kt::MasterConnector<void(uint32_t input)> sendAllBusMapChangingToUpstreamPort{
       this, "sendAllBusMapChangingToUpstreamPort"};
+
+  // Maintenance messages, where the mapper is told to "handle" them. The sender is its node, as
+  // `getMyArcIdentifier` names the mapper's own.
+  kt::SlaveConnector<DVM::error_response_t(uint32_t arc, void* sender, DVM::Message*)>
+      handleUpstreamDVMMessageFromDownstream{this, "handleUpstreamDVMMessageFromDownstream"};
+  kt::SlaveConnector<DVM::error_response_t(uint32_t arc, void* sender, DVM::Message*)>
+      handleDownstreamDVMMessageFromUpstream{this, "handleDownstreamDVMMessageFromUpstream"};
+  /// The neighbours that the last reset has found; false before the first one.
+  kt::MasterConnector<bool(NodeRecords& upstream, NodeRecords& downstream)> getDVMNodesCanSendTo{
+      this, "getDVMNodesCanSendTo"};
+  kt::MasterConnector<DVM::error_response_t(const DVMNodeRecord&, DVM::Message*)> sendDVMMessage{
+      this, "sendDVMMessage"};
+  kt::MasterConnector<void*()> getMyArcIdentifier{this, "getMyArcIdentifier"};
+  kt::MasterConnector<void(std::ostream&, const std::string& prefix)> printDVMNodes{this, "printDVMNodes"};
+
+  // Snoops, likewise. What is injected goes on to the masters.
+  kt::SlaveConnector<void(KWO::SnoopRequest*, bool debug)> handleSnoopRequest{this, "handleSnoopRequest"};
+  kt::MasterConnector<void(KWO::SnoopRequest*, bool debug)> injectSnoopRequest{this, "injectSnoopRequest"};
+  kt::MasterConnector<void(uint32_t input, KWO::SnoopRequest*, bool debug)> injectSnoopRequestOnUpstreamPort{
+      this, "injectSnoopRequestOnUpstreamPort"};
+
   kt::MasterConnector<void()> reset{this, "reset"};
 };
 

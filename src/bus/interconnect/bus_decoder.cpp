@@ -139,6 +139,10 @@ void BusDecoder::bindUpstream(BusMapping& mapping) {
   mapping.busMapChanged.addBinding([this, &mapping](uint64_t base, uint64_t size) {
     mapChangedBehind(mapping, Range::ofSize(base, size));
   });
+  tqbus_s_.kwoSnoopRequest.bind(mapping.kwoSnoopRequest);
+  tqbus_s_.debugKWOSnoopRequest.bind(mapping.debugKWOSnoopRequest);
+  tqbus_s_.discoverUpstreamParentDVMNodes.bind(mapping.discoverUpstreamParentDVMNodes);
+  tqbus_s_.discoverDownstreamChildDVMNodes.bind(mapping.discoverDownstreamChildDVMNodes);
 }
 
 /// The change in the addresses of the masters: once for every repetition of the mapping's window.

@@ -7,58 +7,66 @@
 
 namespace tq {
 
-template <uint32_t outputs>
-struct TQBusMapper::WithOutputs final : TQBusMapper {
-  explicit WithOutputs(const kt::Creation& creation) : TQBusMapper(creation, outputs) {}
+template <uint32_t inputs, uint32_t outputs>
+struct TQBusMapper::WithPorts final : TQBusMapper {
+  explicit WithPorts(const kt::Creation& creation) : TQBusMapper(creation, inputs, outputs) {}
 };
 
-kt::ComponentType TQBusMapper::describe(std::string name, std::string description) {
-  auto publishOutputs = [](kt::WroughtComponent& component, const std::string& port) {
-    auto& outputs = static_cast<TQBusMapper&>(component).tqbus_m_;
-    if (outputs.size() == 1) return component.publishPeerPort(port, outputs.front());
-    for (uint32_t index = 0; index < outputs.size(); ++index) {
-      component.publishPeerPort(port, index, outputs[index]);
-    }
+template <uint32_t inputs, uint32_t outputs>
+const kt::ComponentType& TQBusMapper::typeWith(const char* description) {
+  // An array of one port goes by the bare name.
+  static const auto publish = [](std::deque<Bus> TQBusMapper::*ports) {
+    return [ports](kt::WroughtComponent& component, const std::string& name) {
+      auto& all = static_cast<TQBusMapper&>(component).*ports;
+      if (all.size() == 1) return component.publishPeerPort(name, all.front());
+      for (uint32_t index = 0; index < all.size(); ++index) {
+        component.publishPeerPort(name, index, all[index]);
+      }
+    };
   };
-  return {.name = std::move(name),
-          .description = std::move(description),
-          .kind = "Bus",
-          .ports = {{"tqbus_s", &TQBusMapper::tqbus_s_},
-                    {"tqbus_m", publishOutputs},
-                    {"control", &TQBusMapper::control_},
-                    {"reset", &TQBusMapper::reset_}}};
+  static const kt::ComponentType type{.name = "TQBusMapper",
+                                      .description = description,
+                                      .kind = "Bus",
+                                      .ports = {{"tqbus_s", publish(&TQBusMapper::tqbus_s_)},
+                                                {"tqbus_m", publish(&TQBusMapper::tqbus_m_)},
+                                                {"control", &TQBusMapper::control_},
+                                                {"reset", &TQBusMapper::reset_}},
+                                      .make = kt::make<WithPorts<inputs, outputs>>};
+  return type;
 }
 
 const kt::ComponentType& TQBusMapper::modifier() {
-  static const kt::ComponentType type = [] {
-    auto modifier = describe("TQBusMapper", "Lets its owner decide about bus traffic");
-    modifier.make = kt::make<WithOutputs<1>>;
-    return modifier;
-  }();
-  return type;
+  return typeWith<1, 1>("Lets its owner decide about bus traffic");
+}
+const kt::ComponentType& TQBusMapper::modifierx2() {
+  return typeWith<1, 2>("Lets its owner choose between two ways for bus traffic");
+}
+const kt::ComponentType& TQBusMapper::router() { return typeWith<1, 64>("Lets its owner route bus traffic"); }
+const kt::ComponentType& TQBusMapper::router128() {
+  return typeWith<1, 128>("Lets its owner route bus traffic");
+}
+const kt::ComponentType& TQBusMapper::crossBar() {
+  return typeWith<256, 257>("Lets its owner route the bus traffic of many masters");
 }
 
-const kt::ComponentType& TQBusMapper::router() {
-  static const kt::ComponentType type = [] {
-    auto router = describe("TQBusMapper", "Lets its owner route bus traffic");
-    router.make = kt::make<WithOutputs<64>>;
-    return router;
-  }();
-  return type;
-}
-
-TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
-    : WroughtComponent(creation), BusNode(Kind::Mapper, *this), tqbus_m_(outputs) {
-  serveBus(tqbus_s_, *this);
+TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t inputs, uint32_t outputs)
+    : WroughtComponent(creation),
+      BusNode(Kind::Mapper, *this),
+      tqbus_s_(inputs),
+      tqbus_m_(outputs),
+      messages_(*this, creation.params, control_, tqbus_s_, tqbus_m_) {
+  for (uint32_t index = 0; index < inputs; ++index) {
+    serveBus(tqbus_s_[index], inputs_.emplace_back(*this, index));
+  }
   trace.registerEventSource(deadlock_);
   trace.registerEventSource(activeDuringReset_);
   for (Bus& output : tqbus_m_) {
     output.busMapChanged.addBinding(
-        [this](uint64_t base, uint64_t size) { changes_.tell(Range::ofSize(base, size)); });
+        [this](uint64_t base, uint64_t size) { tellMasters(Range::ofSize(base, size)); });
   }
-  control_.allBusMapChanging.addBinding([this] { changes_.tell(Range::all()); });
+  control_.allBusMapChanging.addBinding([this] { tellMasters(Range::all()); });
   control_.sendAllBusMapChangingToUpstreamPort.addBinding([this](uint32_t input) {
-    if (input == 0) changes_.tell(Range::all());
+    if (input < inputs_.size()) inputs_[input].changes.tell(Range::all());
   });
   control_.reset.addBinding([this] {
     setReset(true);
@@ -68,13 +76,14 @@ TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t outputs)
 }
 
 template <class Access>
-Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request) {
+Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request, uint32_t input) {
   trafficSeen_ = true;
   if (inReset_ && !request.attributes().isDebug()) activeDuringReset_.fire();
   const Range page = Range::page(request.address);
   request.translate(page, page.first);
   RemapRequest question{.attributes = request.channel->attributes,
                         .address = request.address,
+                        .input = input,
                         .isRead = Access::isRead && !request.record->atomic()};
   // The answer may take simulated time, and others may ask meanwhile.
   const uint32_t answer = control_.remap.isUnbound() ? kPass : control_.remap(question);
@@ -104,12 +113,16 @@ Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, Downstr
   return request.arrive(*request.channel->ownedHandler);
 }
 
+void TQBusMapper::tellMasters(Range changed) {
+  for (Input& input : inputs_) input.changes.tell(changed);
+}
+
 void TQBusMapper::setReset(bool asserted) {
   if (!resetSeen_ && trafficSeen_) {
     printMessage(kt::MessageLevel::Fatal,
                  "Initial reset is after bus transactions have been observed at the slave port.");
   }
-  if (asserted && !inReset_) changes_.tell(Range::all());
+  if (asserted && !inReset_) tellMasters(Range::all());
   inReset_ = asserted;
   resetSeen_ = true;
 }

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 
 #include "bus/bus_node.h"
+#include "bus/interconnect/mapper_messages.h"
 #include "bus/interconnect/remap_request.h"
 #include "bus/map_changes.h"
 #include "bus/ports.h"
@@ -15,22 +17,40 @@ namespace tq {
 
 class TQBusMapper : public kt::WroughtComponent, public BusNode {
  public:
-  /// With one output, "tqbus_m": for components that only let pass, change or refuse.
+  // With one output, "tqbus_m", for components that only let pass, change or refuse; with several,
+  // "tqbus_m[0]" and on.
   static const kt::ComponentType& modifier();
-  /// With 64 outputs, "tqbus_m[0]" and on.
+  static const kt::ComponentType& modifierx2();
   static const kt::ComponentType& router();
-
-  template <class Access>
-  Tx_Result access(DownstreamRequest<Access>& request);
+  static const kt::ComponentType& router128();
+  /// 256 inputs, "tqbus_s[0]" and on, and 257 outputs. The owner can tell the inputs apart.
+  static const kt::ComponentType& crossBar();
 
  protected:
-  TQBusMapper(const kt::Creation& creation, uint32_t outputs);
+  TQBusMapper(const kt::Creation& creation, uint32_t inputs, uint32_t outputs);
 
  private:
-  template <uint32_t outputs>
-  struct WithOutputs;
-  static kt::ComponentType describe(std::string name, std::string description);
+  template <uint32_t inputs, uint32_t outputs>
+  struct WithPorts;
+  template <uint32_t inputs, uint32_t outputs>
+  static const kt::ComponentType& typeWith(const char* description);
 
+  /// Traffic from one of the input ports.
+  struct Input {
+    Input(TQBusMapper& mapper, uint32_t index) : mapper(mapper), index(index) {}
+    template <class Access>
+    Tx_Result access(DownstreamRequest<Access>& request) {
+      return mapper.access(request, index);
+    }
+    void answerProbe() { mapper.answerProbe(); }
+
+    TQBusMapper& mapper;
+    const uint32_t index;
+    MapChanges changes{mapper.tqbus_s_[index]};
+  };
+
+  template <class Access>
+  Tx_Result access(DownstreamRequest<Access>& request, uint32_t input);
   template <class Access>
   Tx_Result passTo(Bus& output, const RemapRequest& question, DownstreamRequest<Access>& request);
   void discoverOutputs() override {
@@ -38,12 +58,15 @@ class TQBusMapper : public kt::WroughtComponent, public BusNode {
       if (!output.doReadAccess.isUnbound()) discoverDownstream(output);
     }
   }
+  void tellMasters(Range changed);
   void setReset(bool asserted);
+  void onReset(int) override { messages_.discoverNeighbours(); }
 
-  Bus tqbus_s_;
-  MapChanges changes_{tqbus_s_};
+  std::deque<Bus> tqbus_s_;
+  std::deque<Input> inputs_;
   std::deque<Bus> tqbus_m_;
   TQBusMapperControl control_;
+  MapperMessages messages_;
   kt::Signal reset_;
   /// Nothing here knows of one; whoever listens finds the source at every mapper.
   kt::EventSource<bool, bool, bool> deadlock_{"ArchMsg.Warning.BusDeadlockDetected",

@@ -84,6 +84,33 @@ TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
   }
 }
 
+TEST(CrossBar, TellsItsInputsApart) {
+  const auto bar = TQBusMapper::crossBar().instantiate("bar");
+  const auto master = BusMaster::type().instantiate("master"),
+             memory = BusSlave::type().instantiate("memory");
+  master->lookupPort("tqbus_m")->connectTo(*bar->lookupPort("tqbus_s", 3));
+  bar->lookupPort("tqbus_m", 256)->connectTo(*memory->lookupPort("tqbus_s"));
+  TransactionMasterControl masterControl;
+  masterControl.connectTo(*master->lookupPort("control"));
+  BusSlaveControl memoryControl;
+  memoryControl.connectTo(*memory->lookupPort("control"));
+  memoryControl.setAccess(0, ~uint64_t{0}, accessType::ReadWrite, accessMode::Memory);
+  TQBusMapperControl control;
+  bar->lookupPort("control")->connectTo(control);
+  std::vector<uint32_t> inputs;
+  control.remap.addBinding([&](RemapRequest& request) {
+    inputs.push_back(request.input);
+    return 256;
+  });
+  std::unique_ptr<TransactionGenerator> bus(masterControl.createTransactionGenerator());
+  EXPECT_TRUE(bus->write32(0, 1));
+  EXPECT_TRUE(bus->write32(4, 1));
+  EXPECT_EQ(inputs, std::vector<uint32_t>{3});
+  for (uint32_t input : {2, 3, 256}) control.sendAllBusMapChangingToUpstreamPort(input);
+  EXPECT_TRUE(bus->write32(0, 1));
+  EXPECT_EQ(inputs, (std::vector<uint32_t>{3, 3}));
+}
+
 TEST_F(InterconnectTest, AttributionUnitAnswersRegionsInBeatsOfAnyWidth) {
   build(IDAU::type());
   const AttributedRegion defined{

@@ -59,7 +59,10 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
     return result;
   }
 
-  void channelRevoked() override { behind_.forget(Range::all()); }
+  void channelRevoked() override {
+    behind_.forget(Range::all());
+    if (intermediary_) intermediary_->routeEnded(*this);
+  }
 
  private:
   void close() override {

@@ -34,6 +34,8 @@ class RemapTransactionIntermediary {
   virtual ~RemapTransactionIntermediary();
   virtual Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
   virtual Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
+  /// No further access comes by this way: the master has to look for another one.
+  virtual void routeEnded(Downstream&) {}
 
  private:
   friend class IntermediatedPage;
@@ -45,7 +47,8 @@ class RemapRequest {
   /// What is changed here is changed for everyone behind the mapper.
   TransactionAttributes& attributes;
   const uint64_t address;
-  const bool isRead;  // and nothing else: an atomic operation also writes
+  const uint32_t input = 0;  // by which the access came, where a mapper has several
+  const bool isRead;         // and nothing else: an atomic operation also writes
 
   uint64_t page() const { return Range::page(address).first; }
 

@@ -1,0 +1,45 @@
+#include "bus/dvm/device_port.h"
+
+#include <iostream>
+#include <set>
+
+namespace tq {
+
+DVMPort::DVMPort(Bus& port, Side side, uint32_t index, DVMPortOwner& owner)
+    : DVMNode("Unknown"), port_(port), side_(side), index_(index), owner_(owner) {
+  if (side == Side::Slave) {
+    answerDownstreamSearches(port);
+    return;
+  }
+  answerUpstreamSearches(port);
+  port.kwoSnoopRequest.addBinding(
+      [this](KWO::SnoopRequest* request) { owner_.handleSnoopRequest(index_, *request, false); });
+  port.debugKWOSnoopRequest.addBinding(
+      [this](KWO::SnoopRequest* request) { owner_.handleSnoopRequest(index_, *request, true); });
+}
+
+void DVMPort::discoverDVMNodes() {
+  side_ == Side::Master ? searchDownstream(port_, index_) : searchUpstream(port_, index_);
+}
+
+bool DVMPort::sendDVMMessage(DVM::Message& message) {
+  const auto response =
+      side_ == Side::Master ? sendDVMMessageDownstream(message) : sendDVMMessageUpstream(message);
+  return response == DVM::error_response_t::ok;
+}
+
+void DVMPort::printDVMReachability() {
+  discoverDVMNodes();
+  std::set<uint32_t> reached;
+  for (const DVMNodeRecord& record : upstreamNodes()) reached.insert(record.port);
+  for (const uint32_t item : reached) {
+    std::cout << "tqbusslave_t: ===================  port_index " << index_ << " : item " << item
+              << " -> 1\n";
+  }
+}
+
+DVM::error_response_t DVMPort::deliver(DVM::Message& message) {
+  return owner_.handleDVMMessage(index_, message) ? DVM::error_response_t::ok : DVM::error_response_t::error;
+}
+
+}  // namespace tq

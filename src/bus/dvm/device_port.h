@@ -1,0 +1,53 @@
+// Lets a device take part in what travels beside the accesses on one of its bus ports: maintenance messages
+// and snoops.
+//
+//   tq::DVMPort port_{tqbus_m_, tq::DVMPort::Side::Master, 0, *this};
+//   ...
+//   port_.discoverDVMNodes();  // at a reset, when the bus is there
+//   port_.sendDVMMessage(message);
+#pragma once
+
+#include "bus/dvm/node.h"
+#include "bus/snoop_request.h"
+
+namespace tq {
+
+/// A device that hears of them. It tells its ports apart by their index.
+class DVMPortOwner {
+ public:
+  virtual ~DVMPortOwner() = default;
+  /// False refuses the message, and its sender hears of it.
+  virtual bool handleDVMMessage(uint32_t port, DVM::Message& message) = 0;
+  /// Only master ports get them.
+  virtual void handleSnoopRequest(uint32_t /*port*/, KWO::SnoopRequest& /*request*/, bool /*debug*/) {}
+};
+
+class DVMPort final : private DVMNode {
+ public:
+  enum class Side { Master, Slave };  // a master's port reaches slaves, and a slave's port masters
+
+  DVMPort(Bus& port, Side side, uint32_t index, DVMPortOwner& owner);
+
+  /// Looks for those whom the port reaches.
+  void discoverDVMNodes();
+  /// False when one of them refuses the message.
+  bool sendDVMMessage(DVM::Message& message);
+  /// Tells on standard output whether a slave port reaches anybody.
+  void printDVMReachability();
+
+ private:
+  DVM::error_response_t deliver(DVM::Message& message);
+  DVM::error_response_t handleDVMMessageFromDownstream(DVMNode&, uint32_t, DVM::Message& message) override {
+    return deliver(message);
+  }
+  DVM::error_response_t handleDVMMessageFromUpstream(DVMNode&, uint32_t, DVM::Message& message) override {
+    return deliver(message);
+  }
+
+  Bus& port_;
+  const Side side_;
+  const uint32_t index_;
+  DVMPortOwner& owner_;
+};
+
+}  // namespace tq

@@ -1,0 +1,54 @@
+// What a bus mapper does with what travels beside the accesses: snoops and maintenance messages. The
+// component that creates the mapper says it by parameters, which users don't see:
+//
+//   .children = {{"mapper", TQBusMapper::modifier(), {{"handling_of_upstream_snoop_requests", "handle"}}}}
+//
+//   "forward"    they pass; the default
+//   "terminate"  they end here
+//   "handle"     the controller gets them, and may pass them on
+#pragma once
+
+#include <deque>
+
+#include "bus/dvm/node.h"
+#include "framework/component.h"
+#include "framework/params.h"
+
+namespace tq {
+
+/// Only the first input takes part.
+class MapperMessages final : private DVMNode {
+ public:
+  MapperMessages(kt::Component& mapper, const kt::Params& params, TQBusMapperControl& control,
+                 std::deque<Bus>& inputs, std::deque<Bus>& outputs);
+
+  /// Finds the neighbours in the network of maintenance messages. Ends the program when nobody handles what
+  /// the controller is to handle.
+  void discoverNeighbours();
+
+ private:
+  // The values of the parameters, in the order of their texts.
+  enum Mode : uint32_t { Unknown = 0, Forward = 1, Terminate = 2, Handle = 3 };
+  struct Modes {
+    uint32_t fromUpstream, fromDownstream, snoops, mapChanges;
+  };
+  static Modes readModes(kt::Component& mapper, const kt::Params& params);
+
+  void serveController();
+  void inject(uint32_t input, KWO::SnoopRequest* request, bool debug);
+  void print(std::ostream& out, const std::string& prefix);
+  void expectHandlers();
+
+  DVM::error_response_t handleDVMMessageFromDownstream(DVMNode& sender, uint32_t arc,
+                                                       DVM::Message& message) override;
+  DVM::error_response_t handleDVMMessageFromUpstream(DVMNode& sender, uint32_t arc,
+                                                     DVM::Message& message) override;
+
+  TQBusMapperControl& control_;
+  std::deque<Bus>& inputs_;
+  std::deque<Bus>& outputs_;
+  const Modes modes_;
+  bool hasSearched_ = false;
+};
+
+}  // namespace tq
