@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdlib>
+#include <iomanip>
 #include <iostream>
 
+#include "framework/numbers.h"
 #include "framework/text.h"
+#include "framework/value_lists.h"
 
 namespace kt {
 
@@ -107,10 +110,69 @@ Port& Component::findPort(std::string_view path) const {
   return Port::null();
 }
 
+Port* Component::unpublishPort(std::string_view name) {
+  const auto found = ports_.find(name);
+  return found == ports_.end() ? nullptr : ports_.extract(found).mapped();
+}
+
+bool Component::unpublishPort(const Port& port) {
+  const auto found = std::ranges::find(ports_, &port, [](const auto& entry) { return entry.second; });
+  if (found == ports_.end()) return false;
+  ports_.erase(found);
+  return true;
+}
+
+void Component::unpublishPortArray(const std::string& name, uint32_t count) {
+  for (uint32_t index = 0; index < count; ++index) unpublishPort(elementName(name, index));
+}
+
+void Component::printPorts(std::ostream& out) const {
+  // Lines by what stands before the index, and the protocol; an element that has no index is its own line.
+  struct Line {
+    std::string name;
+    std::string_view protocol;
+    std::vector<bool> indices;
+  };
+  std::vector<Line> lines;
+  for (const auto& [name, port] : ports_) {
+    const std::string_view protocol = port->getProtocolId();
+    const size_t open = name.find('[');
+    const auto index = open != name.npos && name.back() == ']'
+                           ? parseNumber(std::string_view(name).substr(open + 1, name.size() - open - 2))
+                           : std::nullopt;
+    if (!index || *index >= 4096) {
+      lines.push_back({name, protocol, {}});
+      continue;
+    }
+    const std::string array = name.substr(0, open);
+    if (lines.empty() || lines.back().name != array || lines.back().protocol != protocol) {
+      lines.push_back({array, protocol, {}});
+    }
+    auto& indices = lines.back().indices;
+    indices.resize(std::max<size_t>(indices.size(), *index + 1));
+    indices[*index] = true;
+  }
+  out << "Ports:-\n";
+  for (const auto& [name, protocol, indices] : lines) {
+    const std::string shown = indices.empty() ? name : name + "[" + bitRanges(indices) + "]";
+    out << "    " << std::setw(40) << shown << " : " << protocol << "\n";
+  }
+}
+
 Component& Component::addChild(std::unique_ptr<Component> child) {
   child->setParent(this);
   if (child->control_) control().idle.bind(child->control_->idle);
   return *children_.emplace_back(std::move(child));
+}
+
+std::unique_ptr<Component> Component::removeControlClient(Component& child) {
+  const auto found = std::ranges::find(children_, &child, [](const auto& entry) { return entry.get(); });
+  if (found == children_.end()) return nullptr;
+  if (control_ && child.control_) control_->idle.unbind(child.control_->idle);
+  std::unique_ptr<Component> taken = std::move(*found);
+  children_.erase(found);
+  taken->setParent(nullptr);
+  return taken;
 }
 
 Component* Component::findChild(std::string_view name) const {
@@ -171,8 +233,17 @@ void Component::loadApplicationFile(const std::string& file) {
 
 std::string Component::getProperty(const std::string&) const { return {}; }
 
+std::string Component::debugNameOf(const std::string& subName) const {
+  return subName.empty() ? getName() : getName() + "." + subName;
+}
+
 void Component::registerKUMO(const std::string& subName, eslapi::KUInterface* interface) {
-  debugInterfaces_.try_emplace(subName.empty() ? getName() : getName() + "." + subName, interface);
+  debugInterfaces_.try_emplace(debugNameOf(subName), interface);
+}
+
+eslapi::KUInterface* Component::unregisterKUMO(const std::string& subName) {
+  const auto entry = debugInterfaces_.extract(debugNameOf(subName));
+  return entry ? entry.mapped() : nullptr;
 }
 
 void Component::populateKUMOMap(KUMOMap& map, const std::string& prefix) {
@@ -214,6 +285,14 @@ void Component::printMessage(MessageLevel level, const char* format, ...) {
   std::string text = formatText(format, arguments);
   va_end(arguments);
   sendMessage(relativeInstancePath() + ": " + text, level);
+}
+
+std::ostream& Component::stream(MessageLevel level) {
+  if (!streams_) streams_ = std::make_unique<std::map<MessageLevel, FlushedStream>>();
+  const auto deliver = [this, level](const std::string& text) {
+    if (!text.empty()) printMessage(level, "%s", text.c_str());
+  };
+  return streams_->try_emplace(level, deliver).first->second;
 }
 
 void Component::quit() {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "framework/control_protocol.h"
+#include "framework/flushed_stream.h"
 #include "framework/node.h"
 #include "framework/port.h"
 
@@ -40,8 +41,17 @@ class Component : public Node {
   /// The same, but a missing port is reported and answered with the null port.
   Port& findPort(std::string_view path) const;
   const std::map<std::string, Port*, std::less<>>& ports() const { return ports_; }
+  // The opposites of publishPeerPort; the ports themselves stay. Null or false when there is nothing to take
+  // back.
+  Port* unpublishPort(std::string_view name);
+  bool unpublishPort(const Port& port);
+  void unpublishPortArray(const std::string& name, uint32_t count);
+  /// The published ports with their protocols, the elements of an array in one line: "irq[5, 3-0]".
+  void printPorts(std::ostream& out) const;
 
   Component& addChild(std::unique_ptr<Component> child);
+  /// Takes a child out; null when it isn't one.
+  std::unique_ptr<Component> removeControlClient(Component& child);
   const std::vector<std::unique_ptr<Component>>& children() const { return children_; }
   Component* findChild(std::string_view name) const;
 
@@ -64,6 +74,8 @@ class Component : public Node {
 
   /// Enters a debug interface under the component's path, or under "path.subName". The first one stays.
   void registerKUMO(const std::string& subName, eslapi::KUInterface* interface);
+  /// Takes it back; null when there is none.
+  eslapi::KUInterface* unregisterKUMO(const std::string& subName);
   /// Adds the debug interfaces of this component and of all below it.
   virtual void populateKUMOMap(KUMOMap& map, const std::string& prefix);
 
@@ -72,6 +84,13 @@ class Component : public Node {
   void sendMessage(const std::string& text, MessageLevel level);
   /// Puts the component's path before the text.
   void printMessage(MessageLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  /// The same as a stream: each flush is a message.
+  std::ostream& stream(MessageLevel level);
+  std::ostream& fatal() { return stream(MessageLevel::Fatal); }
+  std::ostream& error() { return stream(MessageLevel::Error); }
+  std::ostream& warning() { return stream(MessageLevel::Warning); }
+  std::ostream& info() { return stream(MessageLevel::Info); }
+  std::ostream& debug() { return stream(MessageLevel::Debug); }
   /// Asks the simulation to end.
   void quit();
 
@@ -97,6 +116,7 @@ class Component : public Node {
     std::string text;
     MessageLevel level;
   };
+  std::string debugNameOf(const std::string& subName) const;
   void flushMessages();
   void deliver(const Message& message);
 
@@ -107,6 +127,7 @@ class Component : public Node {
   std::map<std::string, eslapi::KUInterface*> debugInterfaces_;
   std::vector<std::unique_ptr<Component>> children_;
   std::vector<Message> heldBack_;
+  std::unique_ptr<std::map<MessageLevel, FlushedStream>> streams_;  // made for those who use them
   bool buffering_ = false;
 };
 

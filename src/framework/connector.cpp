@@ -20,6 +20,13 @@ void list(std::ostream& out, const List& connectors) {
     out << "    " << connector->getHierarchicalName() << std::endl;
 }
 
+/// How many behaviours take a call id, or don't.
+template <class List>
+ptrdiff_t count(const List& behaviours, bool withCallId) {
+  if (!behaviours) return 0;
+  return std::ranges::count_if(*behaviours, [=](const auto& one) { return one.takesCallId == withCallId; });
+}
+
 }  // namespace
 
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::nobody() {
@@ -115,12 +122,21 @@ void ConnectorBase::addDefaultBinding(Binding binding) {
   resetBehaviour();
 }
 
-void ConnectorBase::removeBinding(const void* binding) {
-  if (!own_) return;
-  auto rest = std::make_shared<BehaviourList>(*own_);
+void ConnectorBase::remove(std::shared_ptr<const BehaviourList>& list, const void* binding) {
+  if (!list) return;
+  auto rest = std::make_shared<BehaviourList>(*list);
   std::erase_if(*rest, [binding](const Binding& own) { return own.delegate.object == binding; });
-  own_ = rest;
+  list = rest;
+}
+
+void ConnectorBase::removeBinding(const void* binding) {
+  remove(own_, binding);
   invalidate();
+}
+
+void ConnectorBase::removeDefaultBinding(const void* binding) {
+  remove(defaults_, binding);
+  resetBehaviour();
 }
 
 void ConnectorBase::invalidate() {
@@ -192,15 +208,15 @@ void ConnectorBase::dump(std::ostream& out) {
       list(out, *group_);
     }
     if (active_) {
-      out << "  Active behaviour list: " << active_.get() << " (" << active_->size()
-          << " normal behaviours and 0 call id behaviours)";
+      out << "  Active behaviour list: " << active_.get() << " (" << count(active_, false)
+          << " normal behaviours and " << count(active_, true) << " call id behaviours)";
     } else {
       out << "  NULL active behaviour list";
     }
     out << std::endl
-        << "  " << (own_ ? own_->size() : 0) << " normal local bindings" << std::endl
-        << "  0 call id local bindings" << std::endl
-        << "  " << (defaults_ ? defaults_->size() : 0) << " default bindings" << std::endl;
+        << "  " << count(own_, false) << " normal local bindings" << std::endl
+        << "  " << count(own_, true) << " call id local bindings" << std::endl
+        << "  " << count(defaults_, false) << " default bindings" << std::endl;
     return;
   }
   out << (local_ ? "local" : "not local") << ", connected to " << to_.size() << " slaves";
@@ -209,12 +225,13 @@ void ConnectorBase::dump(std::ostream& out) {
   list(out, from_);
   out << "Active behaviour list @" << active_.get() << ": ";
   if (active_) {
-    out << active_->size() << " normal behaviours" << std::endl << "0 call id behaviours" << std::endl;
+    out << count(active_, false) << " normal behaviours" << std::endl
+        << count(active_, true) << " call id behaviours" << std::endl;
   } else {
     out << "0 behaviours" << std::endl;
   }
-  out << (own_ ? own_->size() : 0) << " normal precall bindings" << std::endl
-      << "0 call id precall bindings" << std::endl;
+  out << count(own_, false) << " normal precall bindings" << std::endl
+      << count(own_, true) << " call id precall bindings" << std::endl;
 }
 
 }  // namespace kt

@@ -1,6 +1,7 @@
 // Calls between components: a behaviour is one callable operation, and a connector is one end of it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
@@ -16,6 +17,14 @@ namespace kt {
 
 class Port;
 
+class ConnectorBase;
+
+/// Which call it is: the connector that was called, and how often it has been called so far.
+struct CallId {
+  const ConnectorBase* connector;
+  uint64_t sequence;
+};
+
 /// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to.
 /// A call runs every implementation that the graph reaches, in binding order, and answers the last result.
 /// All of it happens on the simulation thread.
@@ -29,6 +38,11 @@ class ConnectorBase {
 
   ConnectorBase(const ConnectorBase&) = delete;
   ConnectorBase& operator=(const ConnectorBase&) = delete;
+  virtual ~ConnectorBase();
+
+  /// A connector of the same kind that is bound to nobody.
+  virtual std::unique_ptr<ConnectorBase> clone(Port* port = nullptr,
+                                               std::string_view name = "(unused connector)") const = 0;
 
   std::string_view getName() const { return name_; }
   std::string getHierarchicalName() const;
@@ -51,6 +65,7 @@ class ConnectorBase {
 
   /// Takes back what `addBinding` gave. An implementation must not remove itself while it runs.
   void removeBinding(const void* binding);
+  void removeDefaultBinding(const void* binding);
   void dump(std::ostream& out);
 
  protected:
@@ -63,18 +78,20 @@ class ConnectorBase {
   struct Binding {
     Delegate delegate;
     std::shared_ptr<void> owner;
+    bool takesCallId = false;
   };
   using BehaviourList = std::vector<Binding>;
 
   /// A behaviour of the port's protocol, or one of the port's own events, which the protocol doesn't list.
   ConnectorBase(Role role, Port* port, std::string_view name, bool listed);
-  virtual ~ConnectorBase();
 
   void addBinding(Binding binding);
   void addDefaultBinding(Binding binding);
   /// What a call runs: the implementations reached, or else the defaults. Never null.
   std::shared_ptr<const BehaviourList> behaviours();
   void reportUndefinedBehaviour();
+  /// The id of the call that begins now.
+  CallId nextCall() { return {this, ++calls_}; }
 
  private:
   /// All peers that reach one another. They share one list of implementations until one of them changes.
@@ -83,6 +100,7 @@ class ConnectorBase {
   virtual void resetBehaviour() = 0;  // the next call has to look for its implementations again
   static std::shared_ptr<const BehaviourList> nobody();
   static void append(std::shared_ptr<const BehaviourList>& list, Binding more);
+  static void remove(std::shared_ptr<const BehaviourList>& list, const void* binding);
   std::shared_ptr<const BehaviourList> getActiveBehaviourList();
   void gatherPeers(const std::shared_ptr<PeerGroup>& group);
   const Few<ConnectorBase>& sources() const { return role_ == Role::Master ? from_ : to_; }
@@ -100,6 +118,7 @@ class ConnectorBase {
   std::shared_ptr<const BehaviourList> defaults_;
   std::shared_ptr<const BehaviourList> active_;  // null until asked for after a change
   std::shared_ptr<PeerGroup> group_;
+  uint64_t calls_ = 0;  // counted while an implementation wants to know
 };
 
 template <class Signature>
@@ -127,10 +146,24 @@ class Connector<R(A...)> : public ConnectorBase {
     return addBinding(
         [object, method](A... arguments) -> R { return (object->*method)(std::forward<A>(arguments)...); });
   }
+  /// The same for a function that gets a `const CallId&` before the arguments. These run before all others.
+  template <class F>
+  const void* addCallIdBinding(F function) {
+    auto owner = std::make_shared<F>(std::move(function));
+    NumberedCall call = [](void* object, const CallId& id, A... arguments) -> R {
+      return (*static_cast<F*>(object))(id, std::forward<A>(arguments)...);
+    };
+    const void* const binding = owner.get();
+    ConnectorBase::addBinding({{owner.get(), reinterpret_cast<Function>(call)}, owner, true});
+    return binding;
+  }
   /// An implementation for when nobody else provides one.
   template <class F>
-  void addDefaultBinding(F function) {
-    ConnectorBase::addDefaultBinding(bindingOf(std::move(function)));
+  const void* addDefaultBinding(F function) {
+    Binding binding = bindingOf(std::move(function));
+    const void* const id = binding.delegate.object;
+    ConnectorBase::addDefaultBinding(std::move(binding));
+    return id;
   }
 
  protected:
@@ -141,6 +174,7 @@ class Connector<R(A...)> : public ConnectorBase {
 
  private:
   using Call = R (*)(void*, A...);
+  using NumberedCall = R (*)(void*, const CallId&, A...);
 
   template <class F>
   static Binding bindingOf(F function) {
@@ -156,7 +190,10 @@ class Connector<R(A...)> : public ConnectorBase {
   static R callFirstTime(void* object, A... arguments) {
     auto& self = *static_cast<Connector*>(object);
     auto behaviours = self.behaviours();
-    if (behaviours->size() == 1) {
+    const bool isNumbered = std::ranges::any_of(*behaviours, &Binding::takesCallId);
+    if (isNumbered) {
+      self.target_ = {&self, reinterpret_cast<Function>(&callNumbered)};
+    } else if (behaviours->size() == 1) {
       self.target_ = behaviours->front().delegate;
     } else {
       self.target_ = {&self, reinterpret_cast<Function>(behaviours->empty() ? &callNobody : &callAll)};
@@ -175,6 +212,21 @@ class Connector<R(A...)> : public ConnectorBase {
     return reinterpret_cast<Call>(last.function)(last.object, std::forward<A>(arguments)...);
   }
 
+  static R callNumbered(void* object, A... arguments) {
+    auto& self = *static_cast<Connector*>(object);
+    const CallId id = self.nextCall();
+    auto inOrder = *self.behaviours();
+    std::ranges::stable_partition(inOrder, &Binding::takesCallId);
+    const auto call = [&id](const Binding& binding, A... arguments) -> R {
+      const auto& [target, function] = binding.delegate;
+      return binding.takesCallId
+                 ? reinterpret_cast<NumberedCall>(function)(target, id, std::forward<A>(arguments)...)
+                 : reinterpret_cast<Call>(function)(target, std::forward<A>(arguments)...);
+    };
+    for (size_t i = 0; i + 1 < inOrder.size(); ++i) call(inOrder[i], arguments...);
+    return call(inOrder.back(), std::forward<A>(arguments)...);
+  }
+
   static R callNobody(void* object, A...) {
     static_cast<Connector*>(object)->reportUndefinedBehaviour();
     return R();
@@ -190,6 +242,10 @@ class RoleConnector : public Connector<Signature> {
   RoleConnector(Port* port, std::string_view name, bool listed = true)
       : Connector<Signature>(role, port, name, listed) {}
   RoleConnector() : RoleConnector(nullptr, "(unused connector)") {}
+
+  std::unique_ptr<ConnectorBase> clone(Port* port, std::string_view name) const override {
+    return std::make_unique<RoleConnector>(port, name);
+  }
 };
 
 template <class Signature>

@@ -119,6 +119,77 @@ TEST(Port, ReportsWhatDoesNotFit) {
       "\\*\\*\\* ERROR: incompatible 'setValue' behavior in port protocols.\n");
 }
 
+TEST(Connector, TellsWhichCallItIs) {
+  struct Protocol : Port {
+    Protocol() : Port("ZURN::test.Counted") {}
+    SlaveConnector<int(int)> twice{this, "twice"};
+  } caller, callee;
+  std::vector<uint64_t> ids;
+  callee.twice.addBinding([](int value) { return 2 * value; });
+  const void* const counted = callee.twice.addCallIdBinding([&](const CallId& id, int) {
+    EXPECT_EQ(id.connector, &caller.twice);
+    ids.push_back(id.sequence);
+    return 0;
+  });
+  caller.connectTo(callee);
+  for (int i = 1; i <= 3; ++i) EXPECT_EQ(caller.twice(i), 2 * i);
+  EXPECT_EQ(ids, (std::vector<uint64_t>{1, 2, 3}));
+  std::ostringstream dump;
+  caller.twice.dump(dump);
+  EXPECT_NE(dump.str().find("1 normal behaviours\n1 call id behaviours"), std::string::npos) << dump.str();
+  callee.twice.removeBinding(counted);
+  EXPECT_EQ(caller.twice(4), 8);
+  EXPECT_EQ(ids.size(), 3u);
+
+  const std::unique_ptr<Port> copy = callee.clone();
+  EXPECT_EQ(copy->getProtocolId(), "ZURN::test.Counted");
+  ASSERT_TRUE(copy->isCompatible(callee));
+  EXPECT_TRUE(copy->findBehaviour("twice")->isUnbound());
+  auto& own = static_cast<SlaveConnector<int(int)>&>(*copy->findBehaviour("twice"));
+  const void* const otherwise = own.addDefaultBinding([](int) { return 7; });
+  EXPECT_EQ(own(1), 7);
+  own.removeDefaultBinding(otherwise);
+  EXPECT_TRUE(own.isUnbound());
+  EXPECT_EQ(Port("no name").getProtocolId(), "");
+}
+
+TEST(Component, TakesBackWhatItOffered) {
+  Component board("board");
+  Component& uart = board.addChild(std::make_unique<Component>("board:uart"));
+  struct Line : Port {
+    Line() : Port("ZURN::kt.Signal") {}
+  } lines[5], reset;
+  for (const uint32_t index : {0, 1, 2, 3, 5}) uart.publishPeerPort("irq", index, lines[index % 5]);
+  uart.publishPeerPort("reset", reset);
+  std::ostringstream list;
+  uart.printPorts(list);
+  EXPECT_EQ(list.str(), "Ports:-\n" + std::string(4 + 29, ' ') + "irq[5, 3-0] : ZURN::kt.Signal\n" +
+                            std::string(4 + 35, ' ') + "reset : ZURN::kt.Signal\n");
+  uart.unpublishPortArray("irq", 4);
+  EXPECT_EQ(uart.unpublishPort("reset"), &reset);
+  EXPECT_FALSE(uart.unpublishPort(reset));
+  EXPECT_EQ(uart.ports().size(), 1u);
+
+  eslapi::KUInterfaceRegistry view("view");
+  uart.registerKUMO("view", &view);
+  EXPECT_EQ(uart.unregisterKUMO("view"), &view);
+  EXPECT_EQ(uart.unregisterKUMO("view"), nullptr);
+
+  testing::internal::CaptureStdout();
+  uart.error() << "lost " << 3 << std::endl;
+  uart.warning() << "unflushed";
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "ERROR: uart: lost 3\n");
+  const std::unique_ptr<Component> taken = board.removeControlClient(uart);
+  EXPECT_EQ(taken.get(), &uart);
+  EXPECT_TRUE(board.children().empty());
+
+  using Chunks = std::vector<std::string_view>;
+  EXPECT_EQ(cutIntoChunks("abcdefg", 3, true), (Chunks{"abc", "def", "g"}));
+  EXPECT_EQ(cutIntoChunks("ab\n\ncd", 3, true), (Chunks{"ab", "", "cd"}));
+  EXPECT_EQ(cutIntoChunks("ab\ncd", 3, false), (Chunks{"ab", "\ncd"}));
+  EXPECT_EQ(cutIntoChunks("ab\ncd", 0, true), (Chunks{"ab\ncd"}));
+}
+
 TEST(Component, MessagesGoUpAndWaitUntilInit) {
   struct Uart : Component {
     explicit Uart(const char* name) : Component(name) { bufferMessages(); }

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iostream>
+#include <vector>
+
+#include "framework/text.h"
 
 namespace kt {
 
@@ -41,6 +44,22 @@ const std::string& Port::getName() const {
   static const std::string unpublished = "(unpublished port)";
   const std::string& name = Node::getName();
   return name.empty() ? unpublished : name;
+}
+
+std::string_view Port::getProtocolId() const {
+  return isQualifiedName(protocolId_) ? protocolId_ : std::string_view();
+}
+
+std::unique_ptr<Port> Port::clone() const {
+  struct Clone final : Port {
+    using Port::Port;
+    std::vector<std::unique_ptr<ConnectorBase>> owned;
+  };
+  auto copy = std::make_unique<Clone>(protocolId_);
+  for (const ConnectorBase* mine : behaviours()) {
+    copy->owned.push_back(mine->clone(copy.get(), mine->getName()));
+  }
+  return copy;
 }
 
 void Port::addBehavior(ConnectorBase& connector) {
@@ -127,7 +146,8 @@ void Port::dump(std::ostream& out) {
   for (ConnectorBase* mine : behaviours()) mine->dump(out);
   portConnectionChanging().dump(out);
   portConnectionChanged().dump(out);
-  if (!protocolId_.empty()) out << "ProtocolID : Protocol[" << protocolId_ << "]\n";
+  if (const std::string_view id = getProtocolId(); !id.empty())
+    out << "ProtocolID : Protocol[" << id << "]\n";
   out << ">>> Port: " << getHierarchicalName() << std::endl;
 }
 

@@ -20,10 +20,11 @@ namespace kt {
 /// Connecting two ports binds the behaviours that have the same name on both sides.
 class Port : public Node {
  public:
+  /// The id is a qualified name, or else it counts as none.
   explicit Port(std::string_view protocolId = {}) : protocolId_(protocolId) {}
 
   const std::string& getName() const override;
-  std::string_view getProtocolId() const { return protocolId_; }
+  std::string_view getProtocolId() const;
   /// In the order of the protocol: `for (ConnectorBase* behaviour : port.behaviours())`.
   auto behaviours() const { return Behaviours{first_}; }
   ConnectorBase* findBehaviour(std::string_view name) const;
@@ -36,6 +37,8 @@ class Port : public Node {
   void disconnectFrom(Port& other);
   void unbindAll();
   void dump(std::ostream& out);
+  /// A port of the same protocol that is connected to nobody. It owns its connectors.
+  std::unique_ptr<Port> clone() const;
 
   /// What a failed `findPort` answers: every connection is refused.
   static Port& null();

@@ -111,6 +111,16 @@ bool isIdentifier(std::string_view text) {
   return !text.empty() && !isDigit(text[0]) && std::ranges::all_of(text, isName);
 }
 
+bool isQualifiedName(std::string_view text) {
+  const size_t dot = text.rfind('.');
+  if (dot != text.npos && !isIdentifier(text.substr(dot + 1))) return false;
+  text = text.substr(0, dot);
+  for (size_t end; (end = text.find("::")) != text.npos; text.remove_prefix(end + 2)) {
+    if (!isIdentifier(text.substr(0, end))) return false;
+  }
+  return isIdentifier(text);
+}
+
 std::string makeIdentifier(std::string_view text) {
   std::string result(text.empty() || isDigit(text[0]) ? "_" : "");
   for (const char c : text) result += isName(c) ? c : '_';

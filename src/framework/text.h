@@ -47,6 +47,8 @@ std::string quote(std::string_view text);
 
 /// A letter or '_' followed by letters, digits and '_'.
 bool isIdentifier(std::string_view text);
+/// Identifiers that are joined by "::", and perhaps a member behind them: "ZURN::Builtin.ControlProtocol".
+bool isQualifiedName(std::string_view text);
 /// The text with '_' for every character that an identifier can't hold.
 std::string makeIdentifier(std::string_view text);
 

@@ -157,11 +157,12 @@ TEST_F(CommandLineTest, StopsOnSignals) {
   for (const auto& [signal, status] : cases) {
     bool sent = false;
     const ProgramResult result =
-        runProgram({}, [&, signal = signal](const std::string& output, pid_t process) {
-          if (sent || output.find("notify_running()") == std::string::npos) return;
-          sent = true;
-          kill(process, signal);
-        });
+        runProgram({"-C", "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1"},
+                   [&, signal = signal](const std::string& output, pid_t process) {
+                     if (sent || output.find("notify_running()") == std::string::npos) return;
+                     sent = true;
+                     kill(process, signal);
+                   });
     EXPECT_EQ(result.status, status);
     EXPECT_NE(result.output.find("\nStopping simulation...\n\n"), std::string::npos) << result.output;
   }

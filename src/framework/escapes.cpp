@@ -1,0 +1,92 @@
+#include "framework/escapes.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "framework/text.h"
+
+namespace kt {
+
+namespace {
+
+// Beside each other: a character and the letter that stands for it.
+constexpr std::string_view kControls = "\a\b\t\n\v\r\f", kLetters = "abtnvrf";
+
+bool isHexDigit(char character) { return std::isxdigit(static_cast<unsigned char>(character)); }
+
+/// The number at the start of the text, of at most `digits` digits, which are taken off.
+char takeByte(std::string_view& text, int base, size_t digits) {
+  unsigned value = 0;
+  for (; digits > 0 && !text.empty(); --digits, text.remove_prefix(1)) {
+    const char digit = text[0];
+    if (!(base == 16 ? isHexDigit(digit) : digit >= '0' && digit <= '7')) break;
+    value = value * base + (digit <= '9' ? digit - '0' : (digit | 0x20) - 'a' + 10);
+  }
+  return static_cast<char>(value);
+}
+
+}  // namespace
+
+std::string escape(std::string_view text, bool isStrict) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char character = text[i], next = i + 1 < text.size() ? text[i + 1] : '\0';
+    const auto byte = static_cast<unsigned char>(character);
+    const size_t control = kControls.substr(0, 6).find(character);
+    const bool isSpared = isStrict && (character == '@' || (character == '?' && next == '?'));
+    if (control != std::string_view::npos) {
+      result += {'\\', kLetters[control]};
+    } else if (character == '"') {
+      result += "\\042";
+    } else if (character == '\'' || character == '\\') {
+      result += {'\\', character};
+    } else if (!std::isprint(byte) || isSpared) {
+      result += formatText(isHexDigit(next) ? "\\%03o" : "\\x%02x", byte);
+    } else {
+      result += character;
+    }
+  }
+  return result;
+}
+
+std::string unescape(std::string_view text) {
+  std::string result;
+  while (!text.empty()) {
+    const char character = text[0];
+    text.remove_prefix(1);
+    if (character != '\\') {
+      result += character;
+    } else if (!text.empty() && text[0] >= '0' && text[0] <= '7') {
+      result += takeByte(text, 8, 3);
+    } else if (!text.empty()) {
+      const char escaped = text[0];
+      text.remove_prefix(1);
+      const size_t control = kLetters.find(escaped);
+      result += escaped == 'x'                      ? takeByte(text, 16, 2)
+                : control != std::string_view::npos ? kControls[control]
+                                                    : escaped;
+    }
+  }
+  return result;
+}
+
+std::string quoteIfNeeded(std::string_view text) {
+  if (isIdentifier(text)) return std::string(text);
+  return "\"" + replaceAll(replaceAll(text, "\\", "\\\\"), "\"", "\\\"") + "\"";
+}
+
+std::string_view commonPrefix(std::string_view a, std::string_view b) {
+  return a.substr(0, std::ranges::mismatch(a, b).in1 - a.begin());
+}
+
+std::string_view commonSuffix(std::string_view a, std::string_view b) {
+  const auto end = std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first;
+  return a.substr(a.size() - (end - a.rbegin()));
+}
+
+std::string_view baseName(std::string_view path) {
+  const size_t slash = path.rfind('/');
+  return path.substr((slash == path.npos ? path.rfind('\\') : slash) + 1);
+}
+
+}  // namespace kt
