@@ -30,7 +30,7 @@ const kt::ComponentType& HostBridgeComponent::type() {
                      {"userNetOptions", &T::userNetOptions, "",
                       "Control options for UserNet TCP/IP (for internal use only, please do not use)"}},
       .ports = {{"eth", &T::eth}, {"state", &T::state}},
-      .wires = {{"state", &T::setState}, {"state", &T::getState}},
+      .wires = {{"eth.sendToSlave", &T::send}, {"state", &T::setState}, {"state", &T::getState}},
       .make = kt::make<T>};
   return type;
 }
@@ -39,7 +39,6 @@ HostBridgeComponent::HostBridgeComponent(const kt::Creation& creation)
     : WroughtComponent(creation), offload_(creation.params["offload"]) {}
 
 void HostBridgeComponent::onBuilt() {
-  eth.sendToSlave.addBinding(this, &HostBridgeComponent::send);
   const auto receive = [this](std::span<const uint8_t> bytes) {
     kt::EthernetFrame frame{bytes};
     if (!eth.sendToMaster.isUnbound()) eth.sendToMaster(&frame);

@@ -27,7 +27,8 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                 {"clock", "clockdivider.clk_in"},
                 {"clockdivider.clk_out", "callBack100HzCounter.clk_in"},
                 {"callBack100HzCounter.intr_out", &T::counterExpired},
-                {"CallBack100Hz", &T::tick}},
+                {"CallBack100Hz", &T::tick},
+                {"FPGA_BUTTON", [](T& t, uint32_t value) { t.buttons_ = value; }}},
       .registers = {{0x00, "FpgaLED", kt::readsWrites(&T::leds_, &T::writeLeds), ""},
                     {0x08, "FpgaBUTTON", kt::readsWrites(&T::readButtons, &T::buttons_), ""},
                     {0x10, "FpgaCLK1HZ", &T::seconds_, ""},
@@ -43,10 +44,7 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
   return type;
 }
 
-void FPGA_SysCtrl::onBuilt() {
-  ticker_ = dynamic_cast<CounterModule*>(findChild("callBack100HzCounter"));
-  FPGA_BUTTON.setValue.addBinding([this](uint32_t value) { buttons_ = value; });
-}
+void FPGA_SysCtrl::onBuilt() { ticker_ = dynamic_cast<CounterModule*>(findChild("callBack100HzCounter")); }
 
 void FPGA_SysCtrl::onInit() {
   hasPanel_ = !FPGA_BUTTON.getValue.isUnbound();
