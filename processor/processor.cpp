@@ -9,6 +9,7 @@
 #include "components/core_control.h"
 #include "processor_view.h"
 #include "saved_state.h"
+#include "time/frequency.h"
 
 namespace pexim {
 
@@ -459,12 +460,10 @@ void Processor::invalidateRange(tq::Range addresses) {
 /// What software starts in a device counts from simulated time, which the core has left behind. False when
 /// the core was reset on the way.
 bool Processor::letTimeFollow() {
-  if (core.cycles() - followedCycle_ <= mayLead_ || scheduler_.getCurrentThread() != thread_.get())
-    return true;
+  if (core.cycles() - followedCycle_ <= mayLead_) return true;
   const uint32_t resets = resets_;
   followedCycle_ = core.cycles();
-  const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(followedCycle_);
-  if (reached > now) scheduler_.wait(reached - now);
+  kt::letTimeFollow(scheduler_);
   return resets == resets_;
 }
 
