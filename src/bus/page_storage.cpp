@@ -1,11 +1,13 @@
 #include "bus/page_storage.h"
 
 #include "bus/fastmem/fast_ram_config.h"
+#include "framework/write_snooper.h"
 
 namespace tq {
 
 uint8_t* PageStorage::take(uint64_t page) {
-  if (!FastRAM::getConfig().enabled) {
+  // Whoever watches for writes watches whole pages of the host, and nothing else may lie in them.
+  if (!FastRAM::getConfig().enabled && !kt::WriteSnooper::instance().isActive()) {
     return pages_.emplace_back(std::make_unique_for_overwrite<uint8_t[]>(kPageSize)).get();
   }
   return blocks_[page / kBlockSize * kBlockSize].memory.data() + page % kBlockSize;

@@ -28,6 +28,7 @@ class DownstreamRequest;
 struct DVMNodeRecord;
 class RemapRequest;
 class TransactionGenerator;
+class StreamingTransactionGenerator;
 class RandomContextTransactionGenerator;
 
 struct Bus : kt::Port {
@@ -77,6 +78,8 @@ using AddressMapControl = kt::AddressMapControl;
 /// Where a component that masters a bus gets its generators. The caller owns what it gets.
 struct TransactionMasterControl : kt::Port {
   kt::SlaveConnector<TransactionGenerator*()> createTransactionGenerator{this, "createTransactionGenerator"};
+  kt::SlaveConnector<StreamingTransactionGenerator*()> createStreamingTransactionGenerator{
+      this, "createStreamingTransactionGenerator"};
   kt::SlaveConnector<RandomContextTransactionGenerator*()> createRandomContextTransactionGenerator{
       this, "createRandomContextTransactionGenerator"};
   kt::SlaveConnector<void()> reset{this, "reset"};

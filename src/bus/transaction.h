@@ -71,6 +71,9 @@ struct TransactionAttributes {
   static constexpr uint32_t kInstructionFetch = 1u << 12;
   static constexpr uint32_t kExclusive = 1u << 17;
   static constexpr uint32_t kDebug = 1u << 18;
+  static constexpr uint32_t kLocked = 1u << 20;
+  static constexpr uint32_t kTranslated = 1u << 21;    // a device has translated the address
+  static constexpr uint32_t kNonStallable = 1u << 24;  // nobody may wait for a translation
   static constexpr uint32_t kSecurityHigh = 1u << 26;  // with kNonSecure, one of four security states
   // Bits of the user flags.
   static constexpr uint32_t kTargetSecure = 1u << 1;  // the label that the attribution labeller writes

@@ -31,9 +31,10 @@ class Gate : public kt::WroughtComponent {
   /// To be called whenever `remap` might answer differently than before. The very next access asks again.
   void forgetRoutes(Range addresses = Range::all());
 
+  TQBusMapperControl mapper_;
+
  private:
   Bus in_;
-  TQBusMapperControl mapper_;
 };
 
 }  // namespace tq

@@ -4,6 +4,7 @@
 
 #include "bus/far_atomic.h"
 #include "bus/fastmem/fast_port.h"
+#include "bus/masters/streaming_generator.h"
 #include "bus/masters/transaction_generator.h"
 #include "bus/single_access.h"
 
@@ -24,6 +25,8 @@ BusMaster::BusMaster(const kt::Creation& creation)
     : WroughtComponent(creation), BusNode(Kind::Master, *this) {
   trace.registerEventSource(deadlock_);
   control_.createTransactionGenerator.addBinding([this] { return new TransactionGenerator(*this); });
+  control_.createStreamingTransactionGenerator.addBinding(
+      [this] { return new StreamingTransactionGenerator(*this); });
   control_.createRandomContextTransactionGenerator.addBinding(
       [this] { return new RandomContextTransactionGenerator(*this); });
   control_.reset.addBinding([this] { resetAccesses(); });

@@ -71,7 +71,7 @@ bool TransactionGenerator::writeBurst(uint64_t address, const void* data, int wi
                             .beatResults = beatResults,
                             .extras = &extras_};
   lastResult_ = routes(debug).write.access(address, record);
-  // lastWasCacheable_ = record.directReadPtr || record.directWritePtr;
+  lastHost_ = record.directWritePtr;
   return lastResult_ == Tx_Result::OK;
 }
 

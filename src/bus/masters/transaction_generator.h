@@ -51,7 +51,7 @@ class TransactionGenerator : public TransactionGeneratorBase {
   void setInstructionFetch(bool on) { setAttribute(TransactionAttributes::kInstructionFetch, on); }
   void setNonSecure(bool on) { setAttribute(TransactionAttributes::kNonSecure, on); }
   void setExclusive(bool on) { setAttribute(TransactionAttributes::kExclusive, on); }
-  void setAttributeBit20(bool on) { setAttribute(1u << 20, on); }
+  void setAttributeBit20(bool on) { setAttribute(TransactionAttributes::kLocked, on); }
   void setAttributeBit26(bool on) { setAttribute(TransactionAttributes::kSecurityHigh, on); }
   void setMasterId(uint32_t id);
   void setUserFlags(uint32_t flags);

@@ -94,8 +94,11 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
         output->write(reinterpret_cast<const char*>(host), static_cast<std::streamsize>(count));
       });
     } else {
+      std::vector<char> piece;  // the system can't write to memory that is watched for writes
       forEachPiece(memory_.getWriteStorage, base, length, [&](uint8_t* host, size_t, size_t count) {
-        input->read(reinterpret_cast<char*>(host), static_cast<std::streamsize>(count));
+        piece.resize(count);
+        input->read(piece.data(), static_cast<std::streamsize>(count));
+        std::memcpy(host, piece.data(), count);
       });
       if (!*input) throw cp::Error("Couldn't read from data stream");
     }
