@@ -8,6 +8,7 @@
 #include "control_registers.h"
 #include "copy_loop.h"
 #include "decoded_code.h"
+#include "translate.h"
 
 namespace pexim {
 namespace {
@@ -25,7 +26,11 @@ Core::Zeros<T> Core::zeros(size_t count) {
   return memory;
 }
 
-Core::Core(Surroundings& surroundings) : surroundings_(surroundings), ops_(new Op[kOpCapacity]) {
+Core::Core(Surroundings& surroundings, uint8_t hotRuns)
+    : surroundings_(surroundings),
+      ops_(new Op[kOpCapacity]),
+      translator_(Translator::create(*this)),
+      hotRuns_(hotRuns) {
   for (auto& context : contexts_) context = zeros<Context>(1);
   contexts_[machineContext][0].codePrivileged = contexts_[machineContext][0].dataPrivileged = true;
   contexts_[machineWithUserData][0].codePrivileged = true;
@@ -84,12 +89,6 @@ uint32_t Core::nextInstruction() {
   uint32_t word = 0;
   bool lasting = true;
   return fetch(pc, word, lasting) ? word : 0;
-}
-
-void Core::enter(const Op* op, int64_t budget) {
-  sliceEnd_ = cycles() + budget;
-  remaining_ = budget;
-  op->handler(*this, op, budget, *context_);
 }
 
 Stop Core::settle() {

@@ -21,6 +21,7 @@
 namespace pexim {
 
 class CopyLoop;
+class Translator;
 
 /// One access of the core to what lies outside its own memories: naturally aligned, of 1, 2 or 4 bytes.
 struct Access {
@@ -83,7 +84,8 @@ class Core {
   /// No instruction and no reserved word stands at an odd address.
   static constexpr uint32_t kNoAddress = 1;
 
-  explicit Core(Surroundings& surroundings);
+  /// A block that has run `hotRuns` times gets code of its own.
+  explicit Core(Surroundings& surroundings, uint8_t hotRuns = 250);
   ~Core();
   Core(const Core&) = delete;
 
@@ -114,6 +116,8 @@ class Core {
     std::function<void(const Fetch& fetch)> fetched;
     /// Comes before each access to memory.
     std::function<void(uint32_t address)> accessed;
+
+    bool areInUse() const { return cost || fetched || accessed; }
   };
   template <class Function>
   void refine(Function Refinements::*which, std::type_identity_t<Function> function) {
@@ -253,6 +257,7 @@ class Core {
   /// How much room decode() needs.
   static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
+  void translate(const Op* block);
   void forgetCode();
   void enter(const Op* op, int64_t budget);
 
@@ -310,6 +315,8 @@ class Core {
   std::unique_ptr<Op[]> ops_;
   size_t opsUsed_ = 0;
   std::vector<CopyLoop> copyLoops_;
+  const std::unique_ptr<Translator> translator_;
+  const uint8_t hotRuns_;
 };
 
 }  // namespace pexim

@@ -6,6 +6,7 @@
 
 #include "cache_tags.h"
 #include "copy_loop.h"
+#include "translate.h"
 
 namespace pexim {
 namespace {
@@ -97,6 +98,7 @@ const Core::Op* Core::findBlock(uint32_t address) {
     const int count = decode(address, kLongestBlock, &ops_[opsUsed_], lasting);
     if (!count || !lasting) return nullptr;
     block = &ops_[opsUsed_];
+    if (translator_ && !refinements_.areInUse()) countRuns(ops_[opsUsed_]);
     opsUsed_ += count;
   }
   known = {address, block};
@@ -127,7 +129,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     if (ends) {  // go on in another block
       block.add({.immediate = static_cast<int32_t>(at),
                  .pc = at,
-                 .position = static_cast<uint16_t>(position - 1),
+                 .position = static_cast<uint8_t>(position - 1),
                  .rd = 32,
                  .operation = Operation::jal});
       break;
@@ -147,7 +149,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     }
     block.add({.immediate = immediate,
                .pc = at,
-               .position = static_cast<uint16_t>(position),
+               .position = static_cast<uint8_t>(position),
                .rd = instruction.rd ? instruction.rd : uint8_t{32},
                .rs1 = instruction.rs1,
                .rs2 = instruction.rs2,
@@ -174,8 +176,15 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
   return end - first;
 }
 
+void Core::translate(const Op* block) {
+  const Op::Handler code = translator_->translate(block);
+  const_cast<Op*>(block)->handler = code ? code : plainHandler(*block);
+  if (translator_->isFull()) codeIsStale_ = leave_ = true;
+}
+
 void Core::forgetCode() {
   codeIsStale_ = false;
+  if (translator_) translator_->forget();
   blocks_.clear();
   codePages_.clear();
   opsUsed_ = 0;

@@ -37,14 +37,20 @@ struct Core::Op {
   };
   int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
-  uint16_t position;  // counted from the start of the block, which is 1
+  uint8_t position;  // counted from the start of the block, which is 1
   uint8_t rd, rs1, rs2;
   uint8_t length;
   Operation operation;
+  mutable uint8_t runs;    // of a block that starts here, until it has got code of its own
+  mutable bool isOutside;  // its last access went to a device
 };
 
 /// Gives the operations of a block their handlers, but for those that have one.
 void chooseHandlers(Core::Op* first, Core::Op* end);
+/// The handler that runs an operation, and the next one if the two have one together.
+Core::Op::Handler plainHandler(const Core::Op& op);
+/// Lets the core translate a block when it is hot.
+void countRuns(Core::Op& first);
 /// Stands in the place of an instruction with a breakpoint.
 Core::Op breakpointOperation(uint32_t pc, int position);
 /// Lets the time pass that the instructions before it have taken beyond one cycle each.

@@ -148,6 +148,13 @@ struct Execute {
       return outside<&Core::system>(core, op, remaining, context);
   }
 
+  /// Runs the first operation of a block that may become hot.
+  template <Operation o>
+  static void counted(Core& core, const Op* op, int64_t remaining, Context& context) {
+    if (++op->runs == core.hotRuns_) core.translate(op);
+    return one<o>(core, op, remaining, context);
+  }
+
   static void breakpoint(Core& core, const Op* op, int64_t remaining, Context& context) {
     return outside<&Core::stopAtBreakpoint>(core, op, remaining, context);
   }
@@ -190,6 +197,13 @@ constexpr auto kOnes = []<int... i>(std::integer_sequence<int, i...>) {
 }
 (std::make_integer_sequence<int, kOperationCount>());
 
+// What a block can start with that gets code of its own.
+constexpr int kCountedOperations = static_cast<int>(jal) + 1;
+constexpr auto kCounted = []<int... i>(std::integer_sequence<int, i...>) {
+  return std::array{&Execute::counted<Operation{i}>...};
+}
+(std::make_integer_sequence<int, kCountedOperations>());
+
 template <bool chained>
 constexpr auto kTwos = []<size_t... i>(std::index_sequence<i...>) {
   return std::array{&Execute::two<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
@@ -204,23 +218,45 @@ int indexIn(const Operation (&list)[n], Operation operation) {
   return -1;
 }
 
+bool computes(const Op& op) {  // a result for the next one
+  return (isComputation(op.operation) || isLoad(op.operation)) && op.rd < 32;
+}
+
 bool commutes(Operation o) {
   return o == add || o == xor_ || o == or_ || o == and_ || o == mul || o == beq || o == bne;
 }
 
 }  // namespace
 
+Op::Handler plainHandler(const Op& op) {
+  const Op& then = *(&op + 1);  // nothing that leads ends a block
+  const int index = indexIn(kLeading, op.operation);
+  const int next = index < 0 ? -1 : indexIn(kFollowing, then.operation);
+  if (next < 0) return kOnes[static_cast<int>(op.operation)];
+  const bool chained = computes(op) && then.rs1 == op.rd;
+  return (chained ? kTwos<true> : kTwos<false>)[index * kFollowers + next];
+}
+
 void chooseHandlers(Op* first, Op* end) {
-  for (Op* op = first; op != end; ++op)
-    if (!op->handler) op->handler = kOnes[static_cast<int>(op->operation)];
-  for (Op* op = first; op + 1 < end; ++op) {
-    const int index = indexIn(kLeading, op->operation), next = indexIn(kFollowing, op[1].operation);
-    if (index < 0 || next < 0) continue;
-    const bool computes = !isStore(op->operation) && op->rd < 32;
-    if (computes && commutes(op[1].operation) && op[1].rs2 == op->rd) std::swap(op[1].rs1, op[1].rs2);
-    const bool chained = computes && op[1].rs1 == op->rd;
-    op->handler = (chained ? kTwos<true> : kTwos<false>)[index * kFollowers + next];
+  for (Op* op = first; op != end; ++op) {
+    if (op->handler) continue;
+    if (computes(*op) && commutes(op[1].operation) && op[1].rs2 == op->rd) std::swap(op[1].rs1, op[1].rs2);
+    op->handler = plainHandler(*op);
   }
+}
+
+void countRuns(Op& first) {
+  const int operation = static_cast<int>(first.operation);
+  if (operation < kCountedOperations) first.handler = kCounted[operation];
+}
+
+void Core::enter(const Op* op, int64_t budget) {
+  sliceEnd_ = cycles() + budget;
+  remaining_ = budget;
+  op->handler(*this, op, budget, *context_);
+#ifdef __x86_64__
+  asm volatile("" ::: "rbx", "rbp", "r12", "r13", "r14", "r15");  // which translated code doesn't keep
+#endif
 }
 
 // Operations with a handler of their own pass for a fence, which is paired with no other.
@@ -228,7 +264,7 @@ void chooseHandlers(Op* first, Op* end) {
 Op breakpointOperation(uint32_t pc, int position) {
   return {.handler = &Execute::breakpoint,
           .pc = pc,
-          .position = static_cast<uint16_t>(position),
+          .position = static_cast<uint8_t>(position),
           .operation = fence};
 }
 

@@ -25,6 +25,8 @@ bool Core::loadOrStore(const Op& op) {
     return false;
   }
   if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
+  const Context::Page& page = context_->pages[access.address >> Context::kPageBits];
+  op.isOutside = !(write ? page.write : page.read);
   if (!write) x[op.rd] = extend(op.operation, access.data);
   return true;
 }

@@ -13,6 +13,8 @@ namespace pexim {
 
 class TestMachine : private Surroundings, private Host {
  public:
+  explicit TestMachine(uint8_t hotRuns = 250) : core(*this, hotRuns) {}
+
   static constexpr uint32_t kOutside = 0x60000000;
 
   void load(const std::string& path) {
@@ -42,7 +44,7 @@ class TestMachine : private Surroundings, private Host {
     return Stop::Budget;
   }
 
-  Core core{*this};
+  Core core;
   std::string output;
   std::optional<uint32_t> exitCode;
   std::byte memory[4096] = {};

@@ -1,0 +1,445 @@
+#include "translate.h"
+
+#ifndef __x86_64__
+
+std::unique_ptr<pexim::Translator> pexim::Translator::create(const Core&) { return nullptr; }
+
+#else
+
+#include <asmjit/x86.h>
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+namespace pexim {
+namespace {
+
+using asmjit::Imm;
+using asmjit::Label;
+using asmjit::Operand;
+using asmjit::x86::CondCode;
+using asmjit::x86::Gp;
+using asmjit::x86::Mem;
+using Op = Core::Op;
+using enum Operation;
+namespace x86 = asmjit::x86;
+namespace Inst = x86::Inst;
+
+// Where handlers get their arguments, and where the code keeps them.
+constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
+             kContextArgument = x86::rcx;
+constexpr Gp kContext = x86::rsi, kRemaining = x86::r8;
+// For values that the next operation no longer needs.
+constexpr Gp kA = x86::eax, kC = x86::ecx, kD = x86::edx;
+// For the target's registers that the code uses most; the others stay in the core.
+constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx, x86::ebp,
+                         x86::r12d, x86::r13d, x86::r14d, x86::r15d};
+
+constexpr int kMostOperations = 256;  // in one piece of code
+constexpr int kLeastOperations = 6;   // below which a piece without a loop isn't worth its entry and exit
+constexpr size_t kMostCode = 16 << 20;
+
+constexpr bool readsFirst(Operation o) { return o != lui && o != jal; }
+constexpr bool readsSecond(Operation o) {
+  return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != lui);
+}
+constexpr bool writes(Operation o) { return !isStore(o) && !isBranch(o); }
+
+constexpr CondCode conditionOf(Operation o) {
+  switch (o) {
+    case beq:
+      return CondCode::kE;
+    case bne:
+      return CondCode::kNE;
+    case blt:
+    case slt:
+    case slti:
+      return CondCode::kL;
+    case bge:
+      return CondCode::kGE;
+    case bgeu:
+      return CondCode::kAE;
+    default:
+      return CondCode::kB;
+  }
+}
+
+/// What the code does by itself.
+bool isPlain(const Op& op) {
+  const Operation o = op.operation;
+  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isBranch(o) || o == jal;
+}
+
+/// Writes the code of some blocks that jump to each other.
+class Writer {
+ public:
+  Writer(const Core& core, const Op* block, asmjit::CodeHolder& code) : core_(core), to_(&code) {
+    addBlock(block);
+    for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
+      for (const Op* op = blocks_[i].first; op != blocks_[i].end; ++op)
+        if (isJump(op->operation) && op->target && op->target->runs >= block->runs / 8) addBlock(op->target);
+  }
+
+  bool isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
+
+  void write() {
+    chooseHomes();
+    to_.mov(kRemaining, kRemainingArgument);
+    to_.mov(kContext, kContextArgument);
+    for (int number = 1; number < 32; ++number)
+      if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
+    for (const Block& block : blocks_) {
+      to_.bind(block.start);
+      for (const Op* op = block.first; op != block.end; ++op) write(*op);
+      if (block.end[-1].operation != jal) to_.jmp(leaveAt(*block.end));
+    }
+    writeExits();
+  }
+
+ private:
+  struct Block {
+    const Op *first, *end;  // the first operation that isn't plain, or the one after a jump
+    Label start;
+  };
+  struct Exit {
+    Label label;
+    const Op* op;
+    int cycles;  // that the code has taken too many
+  };
+
+  void addBlock(const Op* first) {
+    if (find(first)) {
+      loops_ = true;
+      return;
+    }
+    const Op* end = first;
+    while (isPlain(*end))
+      if (end++->operation == jal) break;
+    const int size = end - first;
+    if (size == 0 || operations_ + size > kMostOperations) return;
+    operations_ += size;
+    blocks_.push_back({first, end, to_.newLabel()});
+  }
+
+  const Block* find(const Op* first) const {
+    const auto found = std::ranges::find(blocks_, first, &Block::first);
+    return found == blocks_.end() ? nullptr : &*found;
+  }
+
+  // Registers.
+
+  void chooseHomes() {
+    std::array<std::pair<int, uint8_t>, 33> uses{};
+    for (int number = 0; number < 33; ++number) uses[number].second = number;
+    for (const Block& block : blocks_) {
+      int weight = 8;
+      for (const Op* op = block.first; op != block.end; ++op) {
+        const Operation o = op->operation;
+        if (readsFirst(o)) uses[op->rs1].first += weight;
+        if (readsSecond(o)) uses[op->rs2].first += weight;
+        if (writes(o)) uses[op->rd].first += weight, isWritten_[op->rd] = true;
+        if (isBranch(o) && op->target && op->target->pc <= op->pc) weight = 1;  // behind a loop
+      }
+    }
+    uses[0].first = uses[32].first = 0;
+    std::ranges::sort(uses, std::greater());
+    for (size_t i = 0; i < std::size(kHomes) && uses[i].first; ++i) homes_[uses[i].second] = kHomes[i];
+  }
+
+  Mem inCore(int number) const {
+    const auto offset =
+        reinterpret_cast<const char*>(&core_.x[number]) - reinterpret_cast<const char*>(&core_);
+    return x86::dword_ptr(kCore, offset);
+  }
+  Operand value(int number) const {
+    if (number == 0) return Imm(0);
+    return homes_[number].isValid() ? Operand(homes_[number]) : Operand(inCore(number));
+  }
+  /// The second operand of a computation or a branch.
+  Operand second(const Op& op) const {
+    return isImmediate(op.operation) ? Operand(Imm(op.immediate)) : value(op.rs2);
+  }
+  void load(const Gp& to, int number) {
+    if (to != homes_[number]) to_.emit(Inst::kIdMov, to, value(number));
+  }
+  /// A register that has the value, `other` if it has none of its own.
+  Gp inRegister(int number, const Gp& other) {
+    if (homes_[number].isValid()) return homes_[number];
+    load(other, number);
+    return other;
+  }
+  /// Where to compute what goes to a register of the target; set() completes it.
+  Gp place(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
+  void set(int number, const Gp& result) {
+    if (!homes_[number].isValid())
+      to_.mov(inCore(number), result);
+    else if (result != homes_[number])
+      to_.mov(homes_[number], result);
+  }
+
+  // Operations.
+
+  void write(const Op& op) {
+    switch (op.operation) {
+      case lui:
+        to_.emit(Inst::kIdMov, homes_[op.rd].isValid() ? Operand(homes_[op.rd]) : Operand(inCore(op.rd)),
+                 Imm(op.immediate));
+        return;
+      case add:
+        if (op.rs1 == 0) return set(op.rd, inRegister(op.rs2, kA));
+        [[fallthrough]];
+      case addi:
+        return combine(Inst::kIdAdd, op, second(op));
+      case sub:
+        return combine(Inst::kIdSub, op, second(op));
+      case xori:
+      case xor_:
+        return combine(Inst::kIdXor, op, second(op));
+      case ori:
+      case or_:
+        return combine(Inst::kIdOr, op, second(op));
+      case andi:
+      case and_:
+        return combine(Inst::kIdAnd, op, second(op));
+      case mul:
+        return combine(Inst::kIdImul, op, second(op));
+      case slli:
+      case sll:
+        return shift(Inst::kIdShl, op);
+      case srli:
+      case srl:
+        return shift(Inst::kIdShr, op);
+      case srai:
+      case sra:
+        return shift(Inst::kIdSar, op);
+      case slti:
+      case slt:
+      case sltiu:
+      case sltu:
+        to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+        to_.set(conditionOf(op.operation), kA.r8());
+        to_.movzx(place(op.rd), kA.r8());
+        return set(op.rd, place(op.rd));
+      case mulh:
+      case mulhsu:
+      case mulhu:
+        return multiplyLong(op);
+      case div:
+      case divu:
+      case rem:
+      case remu:
+        return divide(op);
+      case lb:
+      case lh:
+      case lw:
+      case lbu:
+      case lhu:
+      case sb:
+      case sh:
+      case sw:
+        return access(op);
+      case jal:
+        if (op.rd != 32) {
+          to_.mov(kA, op.pc + op.length);
+          set(op.rd, kA);
+        }
+        return jump(op);
+      default:
+        return branch(op);
+    }
+  }
+
+  void combine(asmjit::InstId instruction, const Op& op, const Operand& second) {
+    const Gp result = second == place(op.rd) && op.rs1 != op.rd ? kA : place(op.rd);
+    load(result, op.rs1);
+    to_.emit(instruction, result, second);
+    set(op.rd, result);
+  }
+
+  /// The host, too, looks only at the low five bits of the distance.
+  void shift(asmjit::InstId instruction, const Op& op) {
+    if (isImmediate(op.operation)) return combine(instruction, op, Imm(op.immediate & 31));
+    load(kC, op.rs2);
+    combine(instruction, op, kC.r8());
+  }
+
+  void multiplyLong(const Op& op) {
+    const auto widen = [&](const Gp& to, int number, bool isSigned) {
+      load(to, number);
+      if (isSigned) to_.movsxd(to.r64(), to);
+    };
+    widen(kA, op.rs1, op.operation != mulhu);
+    widen(kC, op.rs2, op.operation == mulh);
+    to_.imul(kA.r64(), kC.r64());
+    to_.shr(kA.r64(), 32);
+    set(op.rd, kA);
+  }
+
+  /// Division by 0 or -1 has results of its own.
+  void divide(const Op& op) {
+    load(kC, op.rs2);
+    load(kA, op.rs1);
+    if (op.operation == div || op.operation == rem) {
+      to_.lea(kD, x86::ptr(kC.r64(), 1));
+      to_.cmp(kD, 1);
+      to_.jbe(leaveAt(op));
+      to_.cdq();
+      to_.idiv(kC);
+    } else {
+      to_.test(kC, kC);
+      to_.jz(leaveAt(op));
+      to_.xor_(kD, kD);
+      to_.div(kC);
+    }
+    set(op.rd, op.operation == div || op.operation == divu ? kA : kD);
+  }
+
+  void access(const Op& op) {
+    const uint32_t size = sizeOf(op.operation);
+    load(kA, op.rs1);
+    if (op.immediate) to_.add(kA, op.immediate);
+    to_.mov(kC, kA);
+    to_.shr(kC, Core::Context::kPageBits);
+    to_.add(kC, kC);  // a page has two pointers
+    const size_t pointer =
+        offsetof(Core::Context, pages) +
+        (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
+    to_.mov(kC.r64(), x86::qword_ptr(kContext, kC.r64(), 3, pointer));
+    to_.test(kC.r64(), kC.r64());
+    to_.jz(leaveAt(op));
+    if (size > 1) {
+      to_.test(kA.r8(), size - 1);
+      to_.jnz(leaveAt(op));
+    }
+    const Mem memory = x86::ptr(kC.r64(), kA.r64(), 0, 0, size);
+    const Gp result = place(op.rd);
+    switch (op.operation) {
+      case lb:
+      case lh:
+        to_.movsx(result, memory);
+        return set(op.rd, result);
+      case lbu:
+      case lhu:
+        to_.movzx(result, memory);
+        return set(op.rd, result);
+      case lw:
+        to_.mov(result, memory);
+        return set(op.rd, result);
+      default: {
+        const Gp value = inRegister(op.rs2, kD);
+        to_.mov(memory, size == 1 ? value.r8() : size == 2 ? value.r16() : value);
+      }
+    }
+  }
+
+  // Jumps.
+
+  void branch(const Op& op) {
+    const CondCode isTaken = conditionOf(op.operation);
+    to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+    if (!op.target || !find(op.target)) {
+      to_.j(isTaken, leaveAt(op));
+      return;
+    }
+    const Label next = to_.newLabel();
+    to_.j(x86::negateCond(isTaken), next);
+    jump(op);
+    to_.bind(next);
+  }
+
+  /// Goes on at another block as long as cycles remain.
+  void jump(const Op& op) {
+    const Block* target = op.target ? find(op.target) : nullptr;
+    if (target) {
+      to_.sub(kRemaining, op.position);
+      to_.jg(target->start);
+    }
+    to_.jmp(leaveAt(op, target ? op.position : 0));
+  }
+
+  /// Leads to where an operation runs by its own handler, and whatever comes after it.
+  Label leaveAt(const Op& op, int cycles = 0) {
+    exits_.push_back({to_.newLabel(), &op, cycles});
+    return exits_.back().label;
+  }
+
+  void writeExits() {
+    const Label leave = to_.newLabel();
+    for (const Exit& exit : exits_) {
+      to_.bind(exit.label);
+      if (exit.cycles) to_.add(kRemaining, exit.cycles);
+      // The first operation of a block has its handler no more.
+      const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
+      to_.mov(kC.r64(), reinterpret_cast<uintptr_t>(exit.op));
+      to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
+      to_.jmp(leave);
+    }
+    to_.bind(leave);
+    for (int number = 1; number < 32; ++number)
+      if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
+    to_.xchg(kOpArgument, kContextArgument);  // which hold the context and the operation
+    to_.mov(kRemainingArgument, kRemaining);
+    to_.jmp(kA.r64());
+  }
+
+  const Core& core_;
+  x86::Assembler to_;
+  std::vector<Block> blocks_;
+  std::vector<Exit> exits_;
+  std::array<Gp, 33> homes_;
+  std::array<bool, 33> isWritten_{};
+  int operations_ = 0;
+  bool loops_ = false;
+};
+
+/// Keeps its memory mapped twice, so that no page can be written and run at the same address.
+class HostTranslator final : public Translator {
+ public:
+  explicit HostTranslator(const Core& core) : core_(core) {}
+
+  Op::Handler translate(const Op* block) override {
+    asmjit::CodeHolder code;
+    code.init(runtime_.environment());
+    Writer writer(core_, block, code);
+    if (!writer.isWorthIt()) return nullptr;
+    writer.write();
+    Op::Handler handler = nullptr;
+    if (runtime_.add(&handler, &code) != asmjit::kErrorOk) return nullptr;
+    size_ += code.codeSize();
+    return handler;
+  }
+  void forget() override {
+    if (size_) runtime_.reset();  // which wants something to free
+    size_ = 0;
+  }
+  bool isFull() const override { return size_ > kMostCode; }
+
+ private:
+  static constexpr asmjit::JitAllocator::CreateParams kMemory{
+      .options = asmjit::JitAllocatorOptions::kUseDualMapping, .blockSize = 1 << 20};
+
+  const Core& core_;
+  asmjit::JitRuntime runtime_{&kMemory};
+  size_t size_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<Translator> Translator::create(const Core& core) {
+  return std::make_unique<HostTranslator>(core);
+}
+
+}  // namespace pexim
+
+// Debian builds the library for programs only. The one part of it that doesn't fit into a shared library is
+// this, which nobody needs.
+ASMJIT_BEGIN_NAMESPACE
+void DebugUtils::debugOutput(const char*) noexcept {}
+const char* DebugUtils::errorAsString(Error) noexcept { return ""; }
+void DebugUtils::assertionFailed(const char*, int, const char*) noexcept { std::abort(); }
+ASMJIT_END_NAMESPACE
+
+#endif
