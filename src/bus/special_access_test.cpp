@@ -127,6 +127,22 @@ TEST_F(SpecialAccess, AsksTheDeviceWithoutDataWhenItIsToldTo) {
   EXPECT_EQ(deviceCalls, 1);
 }
 
+TEST_F(SpecialAccess, BringsTagsToADeviceThatKnowsThem) {
+  uint8_t tag = 7, seen = 0;
+  device.write.addBinding([&](WriteTransaction transaction) {
+    seen = *transaction.record->extras->metadata;
+    return Tx_Result::OK;
+  });
+  const uint32_t value = 1;
+  EXPECT_TRUE(bus->writeWithMetadata(0x1000, &value, 2, &tag));
+  EXPECT_EQ(seen, 7);
+  EXPECT_TRUE(bus->readWithMetadata(0x1000, nullptr, 2, &tag));
+  EXPECT_FALSE(bus->writeWithMetadata(0x1000, nullptr, 2, nullptr));
+  EXPECT_FALSE(bus->writeWithMetadata(0x1000, nullptr, 2, &tag)) << "the device serves no such operation";
+  configure({.atomicsServed = true});
+  EXPECT_TRUE(bus->writeWithMetadata(0, nullptr, 2, &tag));
+}
+
 TEST_F(SpecialAccess, AddsUpWhatMemoryTakes) {
   alignas(8) uint8_t memory[0x1000] = {42};
   EXPECT_EQ(read(0), 0u);

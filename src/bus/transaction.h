@@ -124,6 +124,8 @@ struct AccessExtras {
   uint32_t operationArg2 = 0;
   uint8_t operationFlag = 0;
   UserPayloadBase* userPayload = nullptr;
+  uint8_t* metadata = nullptr;  // tags that the access brings or fetches, for targets that keep some
+  uint64_t metadataAux = 0;
   /// Only asks for host memory, also for a part of a page and for memory with a latency.
   bool asksForHostMemory = false;
   uint64_t wantedBytes = 0;  // of host memory in one piece, when a page isn't enough

@@ -1,5 +1,7 @@
 #include "bus/masters/transaction_generator.h"
 
+#include "bus/far_atomic.h"
+
 namespace tq {
 
 void TransactionGeneratorBase::registerObserver(BusMasterObserver& observer) {
@@ -73,6 +75,29 @@ bool TransactionGenerator::writeBurst(uint64_t address, const void* data, int wi
   lastResult_ = routes(debug).write.access(address, record);
   lastHost_ = record.directWritePtr;
   return lastResult_ == Tx_Result::OK;
+}
+
+bool TransactionGenerator::readWithMetadata(uint64_t address, void* data, int widthCode, uint8_t* metadata,
+                                            uint8_t* beatResults) {
+  uint8_t unwanted[16];
+  extras_.metadata = metadata;
+  const bool isDone = readBurst(address, data ? data : unwanted, widthCode, 1, false, beatResults);
+  extras_.metadata = nullptr;
+  return isDone;
+}
+
+bool TransactionGenerator::writeWithMetadata(uint64_t address, const void* data, int widthCode,
+                                             uint8_t* metadata, uint8_t* beatResults) {
+  if (!data) {
+    if (!metadata) return false;
+    // It concerns one granule.
+    far_atomic::Operation operation(far_atomic::far_atomic_op_t::Metadata, 16, {metadata, 1});
+    return master_.atomic(attributes_, address, operation);
+  }
+  extras_.metadata = metadata;
+  const bool isDone = writeBurst(address, data, widthCode, 1, false, beatResults);
+  extras_.metadata = nullptr;
+  return isDone;
 }
 
 bool TransactionGenerator::requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access,

@@ -95,6 +95,12 @@ class TransactionGenerator : public TransactionGeneratorBase {
   bool writeBurst(uint64_t address, const void* data, int widthCode, uint32_t beats, bool debug = false,
                   uint8_t* beatResults = nullptr);
 
+  // The same for one beat, with the tags of its granules; see metadata.h. Without data only the tags count.
+  bool readWithMetadata(uint64_t address, void* data, int widthCode, uint8_t* metadata,
+                        uint8_t* beatResults = nullptr);
+  bool writeWithMetadata(uint64_t address, const void* data, int widthCode, uint8_t* metadata,
+                         uint8_t* beatResults = nullptr);
+
   Tx_Result lastResult() const { return lastResult_; }
   void reportPotentialDeadlock(bool masterReset, bool interconnectReset, bool slaveReset) {
     master_.reportPotentialDeadlock(masterReset, interconnectReset, slaveReset);
