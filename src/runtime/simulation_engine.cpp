@@ -1,23 +1,17 @@
 #include "runtime/simulation_engine.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <iterator>
 #include <tuple>
 
-#include "debug/kumo/call_log.h"
-#include "framework/file_descriptor.h"
 #include "framework/numbers.h"
 #include "framework/singleton_registry.h"
 #include "framework/tasks.h"
 #include "framework/version.h"
 #include "plugins/built_in.h"
 #include "runtime/checkpoints.h"
-#include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
 #include "runtime/kumo_plugin.h"
 #include "runtime/listings.h"
@@ -163,6 +157,10 @@ void SimulationEngine::announce(SimulationPhase phase) {
 void SimulationEngine::connect() {
   if (std::exchange(connected_, true) || !platform_) return;
   trace("connect()");
+  if (auto& tasks = kt::TaskQueue::instance(); !tasks.isSimulationThread()) {
+    trace("connect(): simulation started in a thread different from where scx_initialize() was called");
+    tasks.adoptCurrentThread();
+  }
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
@@ -428,112 +426,6 @@ void SimulationEngine::withoutConsole(const std::function<void()>& work) {
   if (console_) console_->isSilent = true;
   work();
   if (console_) console_->isSilent = false;
-}
-
-// ---- What the command line sets
-
-bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
-  if (plugins.setParameter(name, value)) return true;
-  if (targetParameters_.has(name)) return targetParameters_.set(name, value, reset_);
-  // "*." stands for every platform.
-  if (platform_) return platform_->parameters.set(name.starts_with("*.") ? name.substr(2) : name, value);
-  getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
-  return false;
-}
-
-bool SimulationEngine::getParameter(const std::string& name, std::string& value) {
-  return plugins.getParameter(name, value) || targetParameters_.get(name, value) ||
-         (platform_ && platform_->parameters.get(name, value));
-}
-
-void SimulationEngine::readConfigurationFile(const std::string& file) {
-  constexpr const char* kFault = "configuration file error";
-  std::ifstream in(file);
-  if (!in) getReportHandler().error(kFault, "%s: Opening file", file.c_str());
-  if (in && readAssignments(in, file, [this](auto& name, auto& value) { return setParameter(name, value); }))
-    return;
-  getReportHandler().fatal(kFault, "%s: Error(s) occured when reading", file.c_str());
-  std::exit(1);
-}
-
-std::vector<eslapi::KUMOParameterInfo_t> SimulationEngine::listParameterInformation() {
-  auto infos = platform_ ? platform_->parameters.list() : std::vector<eslapi::KUMOParameterInfo_t>();
-  plugins.listParameters(infos);
-  std::ranges::move(targetParameters_.list(), std::back_inserter(infos));
-  return infos;
-}
-
-std::map<std::string, std::string> SimulationEngine::listParameterValues() {
-  auto values = platform_ ? platform_->parameters.values() : std::map<std::string, std::string>();
-  plugins.listValues(values);
-  values.merge(targetParameters_.values());
-  return values;
-}
-
-void SimulationEngine::loadApplication(const std::string& instance, const std::string& file) {
-  if (platform_) platform_->loader.loadApplication(instance, file);
-}
-
-void SimulationEngine::loadData(const std::string& instance, const std::string& file,
-                                const std::string& address) {
-  if (platform_) platform_->loader.loadData(instance, file, address);
-}
-
-bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
-  trace("enableDebug(kumoServer=%s, runSimulation=%s, debugOnly=%s)", answer(kumoServer),
-        answer(runSimulation), answer(debugOnly));
-  kumoServerWanted_ = !initialized_ && kumoServer;
-  debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
-  runSimulation_ = runSimulation;
-  return debugEnabled_;
-}
-
-void SimulationEngine::enableLogging(bool on) {
-  trace("enableLogging(%s)", answer(on));
-  kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG");
-}
-
-void SimulationEngine::logDebugCalls() {
-  kt::raiseDescriptorLimit();  // each target has a file
-  const char* const setting = std::getenv("KT_ENABLE_KUMO_LOG");
-  const bool isFile = setting && std::filesystem::is_regular_file(setting);
-  targets_.makeFront = [parameters = std::string(isFile ? setting : "")](auto& instance, auto& debugView) {
-    return kumo::makeCallLog(debugView, "KUMOlog-" + instance, parameters);
-  };
-}
-
-void SimulationEngine::printPortNumber(bool on) {
-  trace("printPortNumber(%s)", answer(on));
-  if (!on) return;
-  setenv("SERVER_KUMO_PRINT_PORT", "1", 1);
-  setenv("SOREL_PRINT_PORT_NUMBER", "1", 1);
-}
-
-void SimulationEngine::startSorelServer() {
-  trace("startSorelServer(%u, %u)", settings.sorelMinPort, settings.sorelMaxPort);
-  const uint16_t port = sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort);
-  if (!port) return;
-  sorelPort_ = port;
-  debugEnabled_ = !initialized_;
-  usage_.track("DebugServer", "Sorel");
-}
-
-void SimulationEngine::stopSorelServer() {
-  trace("stopSorelServer()");
-  sorel_->stopServer();
-}
-
-void SimulationEngine::enableSorelLog(unsigned level) {
-  trace("enableSorelLog(%u)", level);
-  sorel_->setLogLevel(level);
-  const std::string verbosity = std::to_string(level - 1);
-  setenv("SOREL_TCP_SERVER_VERBOSE", verbosity.c_str(), 1);
-  setenv("SOREL_TCP_CLIENT_VERBOSE", verbosity.c_str(), 1);
-}
-
-void SimulationEngine::doAnalytics() {
-  trace("doAnalytics()");
-  usage_.start(getName());
 }
 
 }  // namespace scx

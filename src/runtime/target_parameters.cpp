@@ -18,9 +18,11 @@ struct Found {
 
 std::optional<Found> find(const DebugTargets& targets, const std::string& name) {
   const size_t dot = name.rfind('.');
-  const auto* target = dot == name.npos ? nullptr : targets.findOutside(name.substr(0, dot));
+  const auto* target = dot == name.npos ? nullptr : targets.find(std::string_view(name).substr(0, dot));
   eslapi::KUMOParameterInfo_t record;
-  if (!target || target->debugView->KUMOGetParameterInfo(name.c_str() + dot + 1, &record)) return {};
+  if (!target || !target->isFromOutside ||
+      target->debugView->KUMOGetParameterInfo(name.c_str() + dot + 1, &record))
+    return {};
   return Found{target->debugView, kt::ParameterInfo::of(record)};
 }
 

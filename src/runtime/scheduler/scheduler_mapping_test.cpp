@@ -114,6 +114,8 @@ TEST_F(Scheduler, AThreadCountsItsQuantumInItsOwnClock) {
   kt::FrequencyMultiplier clock("clock", [] {});
   clock.setRatio(100e6);
   clock.setParent(&hertz);
+  kt::GlobalFrequencySource ticks(*scheduler);
+  std::unique_ptr<SchedulerThread> thread;
   Processor processor([&] {
     std::array<char, 3 << 20> deep;
     deep.fill(1);
@@ -121,11 +123,15 @@ TEST_F(Scheduler, AThreadCountsItsQuantumInItsOwnClock) {
     EXPECT_EQ(processor.properties[ThreadProperty::DefaultQuantumSize], 1000u);
     scheduler->wait(9'000'000);
     EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 100u);
+    thread->setFrequency(&ticks);
+    scheduler->wait(0);
+    EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 1'000'000u);
+    thread->setFrequency(&clock);
     clock.setRatio(200e6);
     scheduler->wait(0);
     EXPECT_EQ(processor.properties[ThreadProperty::BreakQuantum], 200u);
   });
-  auto thread = scheduler->createThread("processor", processor);
+  thread = scheduler->createThread("processor", processor);
   thread->start();
   EXPECT_EQ(processor.properties[ThreadProperty::DefaultQuantumSize], 1u) << "no clock: slow, but it moves";
   thread->setFrequency(&clock);
