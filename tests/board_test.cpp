@@ -8,7 +8,7 @@
 #include <set>
 
 #include "bus/masters/transaction_generator.h"
-#include "components/view/interface.h"
+#include "components/view/client.h"
 #include "framework/text.h"
 #include "host/visualisation/gui_poll.h"
 #include "host/visualisation/test_display.h"
@@ -20,6 +20,34 @@
 namespace {
 
 using kt::Signal;
+
+TEST(BoardViews, ListTheParametersThatUsersCanSet) {
+  kt::ManualSimulation simulation;
+  const auto platform = Platform::type().instantiate("top", &simulation);
+  kt::KUMOMap views;
+  platform->populateKUMOMap(views, "");
+  for (const kt::DescribedInstance& instance : kt::describeInstances(Platform::type())) {
+    const std::string path = instance.path.empty() ? "top" : "top." + instance.path;
+    SCOPED_TRACE(path);
+    ASSERT_TRUE(views.contains(path));
+    auto& view = dynamic_cast<eslapi::KUMO&>(*views.at(path));
+    std::vector<std::string> shown, expected;
+    const auto textOf = [](const eslapi::KUMOParameterInfo_t& info) {
+      return kt::formatText("%x %s=%lld '%s' %lld..%lld %s", info.id, info.name.c_str(),
+                            static_cast<long long>(info.defaultValue), info.defaultString.c_str(),
+                            static_cast<long long>(info.minValue), static_cast<long long>(info.maxValue),
+                            info.description.c_str());
+    };
+    for (const auto& info : eslapi::readList<eslapi::KUMOParameterInfo_t>(
+             [&](auto... page) { return view.KUMOGetParameters(page...); })) {
+      shown.push_back(textOf(info));
+    }
+    if (instance.type->exposure == kt::Exposure::Full) {
+      for (const kt::ParameterInfo& info : instance.parameters) expected.push_back(textOf(info.record()));
+    }
+    EXPECT_EQ(shown, expected);
+  }
+}
 
 struct BoardTest : testing::Test {
   BoardTest() {

@@ -28,6 +28,7 @@ const kt::ComponentType& BusSlave::type() {
       .name = "TQBusSlave",
       .description = "Serves bus traffic from memory or by a device",
       .kind = "Bus",
+      .exposure = kt::Exposure::Traces,
       .parameters = {{"size", &BusSlave::size_, 0, "Size of the address space; 0 is all 64 bits"},
                      {"max_access_width", &BusSlave::maxAccessWidth_, 8,
                       "Widest access in bytes that is served at once: 1, 2, 4, 8 or 16"}},

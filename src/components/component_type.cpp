@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "components/checkpoint.h"
+#include "components/domains.h"
 #include "components/usage_report.h"
 #include "components/view/component_kumo.h"
 
@@ -12,7 +13,7 @@ namespace kt {
 namespace {
 
 std::string below(const std::string& path, const std::string& name) {
-  return path.empty() ? name : path + "." + name;
+  return path.empty() || name.empty() ? path + name : path + "." + name;
 }
 
 [[noreturn]] void fail(const Component& component, const std::string& what) {
@@ -22,7 +23,7 @@ std::string below(const std::string& path, const std::string& name) {
 }  // namespace
 
 Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Limits> limits,
-                    std::string description) {
+                    std::optional<std::string> description) {
   Setting setting(std::move(name), defaultValue);
   setting.shown = {std::move(defaultValue), limits, std::move(description)};
   return setting;
@@ -43,24 +44,36 @@ std::unique_ptr<WroughtComponent> ComponentType::instantiate(const std::string& 
   return component;
 }
 
+std::vector<ParameterInfo> ComponentType::parameterInfos() const {
+  std::vector<ParameterInfo> infos(parameters.begin(), parameters.end());
+  if (!firstParameterId) return infos;
+  for (uint32_t i = 0; i < infos.size(); ++i) {
+    infos[i].number = *firstParameterId + i;
+    if (infos[i].kind == ParameterInfo::Kind::Bool) infos[i].limits = {0, 1};
+    if (infos[i].kind == ParameterInfo::Kind::Text) infos[i].limits = {0, 0};
+  }
+  return infos;
+}
+
+bool Child::shows(ParameterInfo& parameter, const std::string& path) const {
+  const auto setting = std::ranges::find(settings, below(path, parameter.name), &Setting::name);
+  if (setting == settings.end()) return true;
+  if (!setting->shown) return false;
+  parameter.defaultValue = setting->shown->defaultValue;
+  if (setting->shown->limits) parameter.limits = *setting->shown->limits;
+  if (setting->shown->description) parameter.description = *setting->shown->description;
+  return true;
+}
+
 std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
-  std::vector<DescribedInstance> all{{"", &type, {type.parameters.begin(), type.parameters.end()}}};
+  std::vector<DescribedInstance> all;
+  if (type.exposure != Exposure::Traces) all.push_back({"", &type, type.parameterInfos()});
   for (const Child& child : type.children) {
     for (DescribedInstance& instance : describeInstances(*child.type)) {
-      std::vector<ParameterInfo> visible;
-      for (ParameterInfo& parameter : instance.parameters) {
-        auto setting =
-            std::ranges::find(child.settings, below(instance.path, parameter.name), &Setting::name);
-        if (setting != child.settings.end()) {
-          if (!setting->shown) continue;
-          parameter.defaultValue = setting->shown->defaultValue;
-          if (setting->shown->limits) parameter.limits = *setting->shown->limits;
-          if (!setting->shown->description.empty()) parameter.description = setting->shown->description;
-        }
-        visible.push_back(std::move(parameter));
-      }
-      const std::string path = instance.path.empty() ? child.name : child.name + "." + instance.path;
-      all.push_back({path, instance.type, std::move(visible)});
+      std::erase_if(instance.parameters,
+                    [&](ParameterInfo& parameter) { return !child.shows(parameter, instance.path); });
+      instance.path = below(child.name, instance.path);
+      all.push_back(std::move(instance));
     }
   }
   return all;
@@ -77,27 +90,41 @@ WroughtComponent::~WroughtComponent() = default;
 
 std::unique_ptr<KUMOBase> WroughtComponent::makeDebugView() { return std::make_unique<ComponentKUMO>(*this); }
 
-std::string WroughtComponent::getProperty(const std::string& name) const {
-  const std::pair<const char*, std::string> properties[] = {
+std::optional<std::string> WroughtComponent::findProperty(std::string_view name) const {
+  using Row = std::pair<std::string_view, std::string_view>;
+  const Row rows[] = {
       {"component_name", type_.name},
       {"component_type", type_.kind},
+      {"debugger_name", ""},
+      {"debugger_start_command", ""},
+      {"default_view", "auto"},
+      {"deprecated", "0"},
       {"description", type_.description},
       {"documentation_file", type_.documentationFile},
-      {"executes_software", type_.executesSoftware ? "1" : "0"},
-      {"loadfile_extension", type_.loadfileExtension},
-      {"version", type_.version},
-      {"default_view", "auto"},
       {"dso_safe", "1"},
+      {"executes_software", type_.executesSoftware ? "1" : "0"},
       {"expose_extern_sub_component_kumo", "1"},
+      {"factory_namespace", ""},
       {"has_implicit_clk_in", "1"},
       {"has_kumo", "1"},
-      {"deprecated", "0"},
       {"hidden", "0"},
+      {"hwversion", ""},
+      {"icon_file", ""},
+      {"ip_provider", ""},
       {"is_single_stepped", "0"},
+      {"loadfile_extension", type_.loadfileExtension},
+      {"mtdomains", ""},
+      {"mtdomains_tool_config", ""},
+      {"package", ""},
       {"resources_are_public", "0"},
+      {"small_icon_file", ""},
+      {"variant", ""},
+      {"version", type_.version},
   };
-  auto found = std::ranges::find(properties, name, [](const auto& property) { return property.first; });
-  return found == std::end(properties) ? "" : found->second;
+  const auto own = std::ranges::find(type_.properties, name, &std::pair<std::string, std::string>::first);
+  if (own != type_.properties.end()) return own->second;
+  const auto row = std::ranges::find(rows, name, &Row::first);
+  return row == std::end(rows) ? std::nullopt : std::optional<std::string>(row->second);
 }
 
 void WroughtComponent::build(const Params& params) {
@@ -113,6 +140,11 @@ void WroughtComponent::build(const Params& params) {
                    relativeInstancePath().c_str(), parameter.name.c_str(), fault.c_str(), text.c_str());
     }
     parameter.set(*this, value ? *value : parameter.clamp(parameter.defaultValue));
+  }
+  if (!type_.properties.empty()) {
+    const std::string faults =
+        checkDomains(getProperty("mtdomains"), getProperty("mtdomains_tool_config"), params);
+    if (!faults.empty()) sendMessage(getHierarchicalName() + ": " + faults, MessageLevel::Error);
   }
   for (const PortRow& port : type_.ports) port.publish(*this, port.name);
   for (const Child& child : type_.children) buildChild(child, params.getChildParams(child.name));

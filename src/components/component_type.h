@@ -47,7 +47,9 @@ class WroughtComponent : public Component {
   ~WroughtComponent() override;
 
   const ComponentType& componentType() const { return type_; }
-  std::string getProperty(const std::string& name) const override;
+  std::string getProperty(const std::string& name) const override { return findProperty(name).value_or(""); }
+  /// Nothing for a name that there isn't.
+  std::optional<std::string> findProperty(std::string_view name) const;
   /// For ports that a table makes.
   Port& keep(std::unique_ptr<Port> port) { return *ownPorts_.emplace_back(std::move(port)); }
 
@@ -110,7 +112,7 @@ struct Setting {
   struct Shown {
     ParameterValue defaultValue;
     std::optional<Limits> limits;
-    std::string description;
+    std::optional<std::string> description;
   };
   std::optional<Shown> shown;
 };
@@ -118,12 +120,16 @@ struct Setting {
 /// A child's parameter that stays with the user, with another default and, where given, other limits and
 /// another text.
 Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Limits> limits = {},
-                    std::string description = {});
+                    std::optional<std::string> description = {});
 
 /// A row {instance name, type, settings}.
 struct Child {
   Child(std::string name, const ComponentType& type, std::vector<Setting> settings = {})
       : name(std::move(name)), type(&type), settings(std::move(settings)) {}
+
+  /// Lets the parent change what users see of a parameter, of the child or at a path below it. False when it
+  /// hides the parameter.
+  bool shows(ParameterInfo& parameter, const std::string& path) const;
 
   std::string name;
   const ComponentType* type;
@@ -149,6 +155,13 @@ std::unique_ptr<WroughtComponent> make(const Creation& creation) {
   return std::make_unique<C>(creation);
 }
 
+/// What a type's components show. All of them show their trace sources.
+enum class Exposure {
+  Full,
+  Listed,  // their parameters to users, and no more
+  Traces
+};
+
 struct ComponentType {
   std::string name;
   std::string description = {};
@@ -159,6 +172,12 @@ struct ComponentType {
   std::string loadfileExtension = {};
   bool executesSoftware = false;
   bool isReported = false;  // each use of it, see usage_report.h
+  /// Those that don't follow from the fields above; see WroughtComponent::findProperty.
+  std::vector<std::pair<std::string, std::string>> properties = {};
+  Exposure exposure = Exposure::Full;
+  /// For types that number their parameters by place, from here on. Debuggers can't change these parameters,
+  /// and find no register "ETFR".
+  std::optional<uint32_t> firstParameterId = {};
   std::vector<Parameter> parameters = {};
   std::vector<PortRow> ports = {};
   std::vector<Child> children = {};
@@ -177,9 +196,12 @@ struct ComponentType {
                                                 Params params = {}) const;
 
   const Parameter* findParameter(std::string_view name) const;
+  /// The parameters as users see them, before parents have their say.
+  std::vector<ParameterInfo> parameterInfos() const;
 };
 
 /// A component that a type describes, itself or somewhere inside it, with the parameters that users can set.
+/// Those with nothing to show are left out.
 struct DescribedInstance {
   std::string path;  // empty for the component itself
   const ComponentType* type;

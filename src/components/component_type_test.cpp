@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "components/view/client.h"
 #include "framework/ports.h"
+#include "framework/text.h"
 
 namespace kt {
 namespace {
@@ -92,6 +94,103 @@ TEST(ComponentType, BuildsChildrenWithForcedAndChangedDefaults) {
   EXPECT_EQ(described[2].path, "second");
   EXPECT_EQ(described[2].parameters[0].defaultValue.number, 7);
   EXPECT_EQ(described[2].parameters[0].description, "Seen so");
+}
+
+eslapi::KUMO& viewOf(Component& component) {
+  KUMOMap views;
+  component.populateKUMOMap(views, "");
+  return dynamic_cast<eslapi::KUMO&>(*views.at(component.getName()));
+}
+
+eslapi::KUMOParameterValue_t number(const char* name, int64_t value = 0) {
+  return {.parameterID = parameterId(name), .dataType = eslapi::KUMO_PARAM_INT, .intValue = value};
+}
+
+TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
+  const ComponentType type = boardType();
+  auto board = type.instantiate("board");
+  auto& second = static_cast<Gate&>(*board->findChild("second"));
+  eslapi::KUMO& view = viewOf(second);
+
+  const auto shown = eslapi::readList<eslapi::KUMOParameterInfo_t>(
+      [&](auto... page) { return view.KUMOGetParameters(page...); });
+  ASSERT_EQ(shown.size(), 2u) << "the parent has fixed the title";
+  EXPECT_EQ(shown[0].defaultValue, 7);
+  EXPECT_EQ(shown[0].description, "Seen so");
+
+  eslapi::KUMOFactoryErrorMessage_t error;
+  auto limit = number("limit", 10);
+  ASSERT_EQ(view.KUMOSetParameters(1, &limit, &error), eslapi::KUMO_STATUS_OK);
+  EXPECT_EQ(second.limit, 8u) << "within the parent's limits";
+
+  eslapi::KUMOParameterValue_t title{.parameterID = parameterId("title"),
+                                     .dataType = eslapi::KUMO_PARAM_STRING};
+  uint32_t count = 0;
+  ASSERT_EQ(view.KUMOGetParameterValues(1, &count, &title), eslapi::KUMO_STATUS_OK);
+  EXPECT_EQ(title.stringValue, "fixed") << "who knows of it still gets it";
+
+  auto wrong = number("title");
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(view.KUMOGetParameterValues(1, &count, &wrong), eslapi::KUMO_STATUS_GeneralError);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            formatText("error: Component__Gate::parameter_read_func: undefined parameter id '0x%08x'\n",
+                       parameterId("title")));
+}
+
+TEST(ComponentType, MayFixItsParametersAndShowLess) {
+  ComponentType type = Gate::type();
+  type.firstParameterId = 1;
+  auto gate = type.instantiate("gate");
+  eslapi::KUMO& view = viewOf(*gate);
+  eslapi::KUMOParameterInfo_t muted;
+  ASSERT_EQ(view.KUMOGetParameterInfo("muted", &muted), eslapi::KUMO_STATUS_OK);
+  EXPECT_EQ(muted.id, 2u);
+  EXPECT_EQ(muted.maxValue, 1);
+  eslapi::KUMOFactoryErrorMessage_t error;
+  eslapi::KUMOParameterValue_t limit{.parameterID = 1, .dataType = eslapi::KUMO_PARAM_INT, .intValue = 3};
+  EXPECT_EQ(view.KUMOSetParameters(1, &limit, &error), eslapi::KUMO_STATUS_IllegalArgument);
+  EXPECT_EQ(static_cast<Gate&>(*gate).limit, 5u);
+
+  ComponentType board = boardType();
+  board.children[1].type = &type;
+  type.exposure = Exposure::Traces;
+  EXPECT_EQ(describeInstances(board).size(), 2u);
+}
+
+TEST(ComponentType, HasPropertiesThatPluginsAskFor) {
+  ComponentType type = Gate::type();
+  type.properties = {{"hidden", "1"}};
+  auto gate = type.instantiate("gate");
+  const struct {
+    const char* command;
+    eslapi::KUMOReturn_t status;
+    const char* text;
+  } cases[] = {{"GetProperty:component_name", eslapi::KUMO_STATUS_OK, "Gate"},
+               {"GetProperty:hidden", eslapi::KUMO_STATUS_OK, "1"},
+               {"GetProperty:package", eslapi::KUMO_STATUS_OK, ""},
+               {"GetProperty:colour", eslapi::KUMO_STATUS_GeneralError, ""}};
+  for (const auto& [command, status, text] : cases) {
+    char answer[32] = "?";
+    EXPECT_EQ(viewOf(*gate).KUMOXfaceBypass(64, command, sizeof answer, answer), status) << command;
+    EXPECT_STREQ(answer, text);
+  }
+}
+
+TEST(ComponentType, ChecksTheDomainsOfThreadsThatItAsksFor) {
+  ComponentType type = Gate::type();
+  type.properties = {{"mtdomains_tool_config", "tool($missing)"}, {"mtdomains", "a(x), $limit(y)"}};
+  auto gate = type.instantiate("gate", nullptr, {{"limit", "4"}});
+  std::string heard;
+  gate->control().message.addBinding(
+      [&](const std::string& text, int level) { heard += std::to_string(level) + text; });
+  gate->configure({});
+  gate->init();
+  EXPECT_EQ(heard,
+            "-1gate: Couldn't substitute parameters into mtdomains_tool_config:-\n"
+            "    tool($missing)\n"
+            "          ^--- HERE\n");
+  gate->reset(0);
+  EXPECT_TRUE(heard.ends_with("-2Shutting down due to prior errors.")) << heard;
 }
 
 TEST(ComponentType, ConnectsPortsFunctionsAndRegisters) {

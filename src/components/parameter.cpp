@@ -79,8 +79,6 @@ std::string ParameterInfo::defaultText() const {
 
 // ---- Records
 
-uint32_t ParameterInfo::id() const { return parameterId(name); }
-
 ParameterInfo ParameterInfo::of(const eslapi::KUMOParameterInfo_t& record) {
   ParameterInfo info{.name = record.name.str(),
                      .kind = static_cast<Kind>(record.dataType),

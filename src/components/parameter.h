@@ -59,8 +59,11 @@ void skipRangeChecks();
 
 enum class Change { AtStart, AtRunTime };
 
-/// A parameter as users see it, and the one way from texts to its values and back, whoever gives them. The id
-/// belongs to the name, whatever component has it.
+/// Clients store ids: a name has the same one in every component and every version. 0xFFFFFFFF for the empty
+/// name.
+uint32_t parameterId(std::string_view name);
+
+/// A parameter as users see it, and the one way from texts to its values and back, whoever gives them.
 struct ParameterInfo {
   enum class Kind : uint32_t { Text = 1, Bool = 2, Integer = 3 };
 
@@ -70,6 +73,7 @@ struct ParameterInfo {
   Limits limits;  // of integers; others have the full range
   std::string description;
   Change change = Change::AtStart;
+  std::optional<uint32_t> number = {};  // in its type, where that is the id
 
   /// The value that a text stands for; nothing, and the reason in `fault`, when it doesn't suit.
   std::optional<ParameterValue> parse(std::string_view text, std::string& fault) const;
@@ -79,7 +83,7 @@ struct ParameterInfo {
   /// Numbers are decimal there.
   std::string defaultText() const;
 
-  uint32_t id() const;
+  uint32_t id() const { return number ? *number : parameterId(name); }
   // As debuggers, plug-ins and listings know it.
   static ParameterInfo of(const eslapi::KUMOParameterInfo_t& record);
   eslapi::KUMOParameterInfo_t record() const;
@@ -89,9 +93,6 @@ struct ParameterInfo {
  private:
   std::optional<ParameterValue> read(std::string_view text, std::string& fault) const;
 };
-
-/// The id of a parameter name; 0xFFFFFFFF for the empty name.
-uint32_t parameterId(const std::string& name);
 
 /// A row {name, member, default, [limits,] description [, Change::AtRunTime]} for members of `Owner` or a
 /// class derived from it.

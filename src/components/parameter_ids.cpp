@@ -1,7 +1,6 @@
-#include <map>
-#include <string>
+#include <string_view>
 
-#include "components/component_type.h"
+#include "components/parameter.h"
 
 namespace kt {
 
@@ -9,10 +8,9 @@ namespace {
 
 struct Id {
   uint32_t number;
-  const char* name;
+  std::string_view name;
 };
 
-// Clients store these numbers: a name keeps its number in every component and every version.
 constexpr Id kIds[] = {
     {0x00, "NSC_CFG_0"},
     {0x01, "NSC_CFG_1"},
@@ -96,6 +94,7 @@ constexpr Id kIds[] = {
     {0x9E, "NONSECURE"},
     {0x9F, "BLK_SIZE"},
     {0xA0, "GATE_PRESENT"},
+    {0xA2, "enabled"},
     {0xB2, "CPU0_HAS_TCM"},
     {0xB3, "cpu0wait"},
     {0xB4, "debugger_master_id"},
@@ -119,17 +118,15 @@ constexpr Id kIds[] = {
 
 }  // namespace
 
-uint32_t parameterId(const std::string& name) {
-  // Other names are numbered as they come, away from the fixed ones.
-  static std::map<std::string, uint32_t> ids = [] {
-    std::map<std::string, uint32_t> fixed{{"", 0xFFFFFFFF}};
-    for (const Id& id : kIds) fixed.emplace(id.name, 0x10000000 + id.number);
-    return fixed;
-  }();
-  static uint32_t next = 0x20000000;
-  auto [found, isNew] = ids.try_emplace(name, next);
-  if (isNew) ++next;
-  return found->second;
+uint32_t parameterId(std::string_view name) {
+  if (name.empty()) return 0xFFFFFFFF;
+  for (const Id& id : kIds) {
+    if (id.name == name) return 0x10000000 + id.number;
+  }
+  // Others, as of plug-ins, follow from their letters, away from the fixed ones.
+  uint32_t hash = 2166136261;
+  for (const char letter : name) hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
+  return 0x20000000 | (hash ^ hash >> 29) % (1 << 29);
 }
 
 }  // namespace kt

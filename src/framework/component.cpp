@@ -182,6 +182,7 @@ Component* Component::findChild(std::string_view name) const {
 }
 
 void Component::configure(const Params& params) {
+  failedWhileBuilt_ = std::ranges::find(heldBack_, MessageLevel::Error, &Message::level) != heldBack_.end();
   for (auto& child : children_) child->configure(params.getChildParams(child->getName()));
   onConfigure(params);
 }
@@ -198,6 +199,7 @@ void Component::interconnect() {
 }
 
 void Component::reset(int level) {
+  if (failedWhileBuilt_) sendMessage("Shutting down due to prior errors.", MessageLevel::Fatal);
   for (auto& child : children_) child->reset(level);
   resetSelf(level);
 }
@@ -222,9 +224,9 @@ void Component::step() {
 }
 
 void Component::serializeState(const char*, cp::SerializationInterface*) {
-  printMessage(MessageLevel::Error,
-               "%s : component needs serialization, but it hasn't been implemented yet!\n",
-               getName().c_str());
+  sendMessage(
+      relativeInstancePath() + " : component needs serialization, but it hasn't been implemented yet!\n",
+      MessageLevel::Error);
 }
 
 void Component::loadApplicationFile(const std::string& file) {

@@ -108,7 +108,8 @@ class Component : public Node {
   virtual void onDisconnect() {}
   virtual void onTerminate() {}
 
-  /// Holds messages back until `init`, since nobody can receive them while the platform is being built.
+  /// Holds messages back until `init`, since nobody can receive them while the platform is being built. With
+  /// an error among them the run ends at the first reset.
   void bufferMessages() { buffering_ = true; }
 
  private:
@@ -129,6 +130,7 @@ class Component : public Node {
   std::vector<Message> heldBack_;
   std::unique_ptr<std::map<MessageLevel, FlushedStream>> streams_;  // made for those who use them
   bool buffering_ = false;
+  bool failedWhileBuilt_ = false;
 };
 
 }  // namespace kt

@@ -577,6 +577,7 @@ const kt::ComponentType& Board::type() {
   static const kt::ComponentType type{.name = "ZEP_KALU2_Ombra_DRX_710_Board",
                                       .description = "KALU2 DUT",
                                       .kind = "System",
+                                      .debugVersion = "1.0",
                                       .parameters = parameterRows(),
                                       .ports = portRows(),
                                       .children = childRows(),

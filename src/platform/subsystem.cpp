@@ -374,6 +374,7 @@ const kt::ComponentType& Subsystem::type() {
   static const kt::ComponentType type{.name = "Ombra_DRX_710",
                                       .description = "Ombra_DRX_710 subsystem",
                                       .kind = "System",
+                                      .debugVersion = "unreleased",
                                       .parameters = parameterRows(),
                                       .ports = portRows(),
                                       .children = childRows(),

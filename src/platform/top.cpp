@@ -40,7 +40,7 @@ std::vector<kt::Setting> attributionRegions(kt::Setting enableRegion1, kt::Setti
       {0xF0000000, 0xF00FFFFF, true, false, true},
       {0xF0100000, 0xFFFFFFFF, false},
   };
-  std::vector<kt::Setting> settings{unlessGiven("NUM_IDAU_REGION", std::size(regions)),
+  std::vector<kt::Setting> settings{unlessGiven("NUM_IDAU_REGION", std::size(regions), {}, ""),
                                     std::move(enableRegion1), std::move(enableRegion3)};
   for (size_t i = 0; i < std::size(regions); ++i) {
     const Region& region = regions[i];

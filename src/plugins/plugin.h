@@ -173,7 +173,7 @@ class GenericPluginFactory final : public PluginFactoryOf<P> {
     plugin->name_ = instanceName;
     this->setParameters(*plugin, count, values);
     for (const auto& parameter : this->parameters_)
-      plugin->debugView.AddParameter(debugParameter(parameter, *plugin));
+      plugin->debugView.AddParameter(debugParameter(parameter, *plugin, parameter));
     return plugin.release();
   }
 };

@@ -11,6 +11,7 @@ const ComponentType& ClockDivider::type() {
       .name = "ClockDivider",
       .description =
           "A ClockDivider is a library component that takes a ClockSignal on its input port (which could come from the output of a MasterClock, or from another ClockDivider), and generates a new ClockSignal on its output port, representing a clock frequency that is related to the input clock by the ratio of the multiply and divide parameters.",
+      .exposure = Exposure::Listed,
       .parameters =
           {{"mul",
             &ClockDivider::mul_,

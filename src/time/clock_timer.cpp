@@ -90,6 +90,7 @@ template <class Count>
 const ComponentType& BasicClockTimer<Count>::type() {
   static const ComponentType type{.name = std::is_same_v<Count, uint32_t> ? "ClockTimer" : "ClockTimer64",
                                   .description = "Calls back when a number of clock ticks has passed.",
+                                  .exposure = Exposure::Traces,
                                   .ports = {{"clk_in", &BasicClockTimer::clk_in},
                                             {"timer_callback", &BasicClockTimer::timer_callback},
                                             {"timer_control", &BasicClockTimer::timer_control}},

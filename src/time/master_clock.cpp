@@ -5,6 +5,7 @@ namespace kt {
 const ComponentType& MasterClock::type() {
   static const ComponentType type{.name = "MasterClock",
                                   .description = "The source of every clock, at 1 Hz.",
+                                  .exposure = Exposure::Traces,
                                   .ports = {{"clk_out", &MasterClock::clk_out}},
                                   .make = make<MasterClock>};
   return type;

@@ -12,6 +12,7 @@ const kt::ComponentType& IDAU::type() {
         .name = "IDAU",
         .description = "IDAU Component",
         .kind = "Bus",
+        .firstParameterId = 0,
         .parameters =
             {{"NUM_IDAU_REGION", &IDAU::NUM_IDAU_REGION, 0, {0, kRegions}, "Number of IDAU regions"}},
         .ports = {kt::ownPort<Bus>("tqbus_s"), {"invalidate_region", &IDAU::invalidate_region}},

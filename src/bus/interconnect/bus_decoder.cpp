@@ -26,6 +26,7 @@ const kt::ComponentType& BusDecoder::type() {
       .name = "BusDecoder",
       .description = "Routes bus traffic by its address",
       .kind = "Bus",
+      .firstParameterId = 0,
       .ports = {{"tqbus_m_range", &BusDecoder::tqbus_m_range_}, {"tqbus_s", &BusDecoder::tqbus_s_}},
       .make = kt::make<BusDecoder>};
   return type;

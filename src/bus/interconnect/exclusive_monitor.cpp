@@ -47,6 +47,7 @@ const kt::ComponentType& TQBusExclusiveMonitor::type() {
        .kind = "Bus",
        .version = "unreleased",
        .isReported = true,
+       .firstParameterId = 0,
        .parameters =
            {{"enable_component", &Monitor::enabled_, true, "Enable component"},
             {"number_of_monitors", &Monitor::numberOfMonitors_, 8, {1, 1'000'000}, "Number of monitors"},

@@ -14,6 +14,7 @@ const kt::ComponentType& BusMaster::type() {
   static const kt::ComponentType type{.name = "TQBusMaster",
                                       .description = "Masters a bus for the component that it belongs to",
                                       .kind = "Bus",
+                                      .firstParameterId = 0,
                                       .ports = {{"control", &BusMaster::control_},
                                                 {"reset", &BusMaster::reset_},
                                                 {"tqbus_m", &BusMaster::tqbus_m_}},

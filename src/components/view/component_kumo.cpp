@@ -1,5 +1,7 @@
 #include "components/view/component_kumo.h"
 
+#include <algorithm>
+
 namespace kt {
 
 using namespace eslapi;
@@ -12,6 +14,20 @@ DebugAccess accessTo(const Register& row, WroughtComponent& component) {
   if (!row.access.read) result.read = nullptr;
   if (!row.access.write) result.write = nullptr;
   return result;
+}
+
+/// Whether users see a parameter of the component, and how: every component above it may have a say.
+bool isShown(ParameterInfo& parameter, const WroughtComponent& component) {
+  std::string path;
+  const Node* node = &component;
+  while (const auto* parent = dynamic_cast<const WroughtComponent*>(node->getParent())) {
+    const auto& rows = parent->componentType().children;
+    const auto row = std::ranges::find(rows, node->getName(), &Child::name);
+    if (row != rows.end() && !row->shows(parameter, path)) return false;
+    path = path.empty() ? node->getName() : node->getName() + "." + path;
+    node = parent;
+  }
+  return true;
 }
 
 }  // namespace
@@ -28,7 +44,17 @@ void ComponentKUMO::declare() {
   const ComponentType& type = component_.componentType();
   features.targetName = type.name;
   features.targetVersion = type.debugVersion.empty() ? type.version : type.debugVersion;
-  for (const Parameter& parameter : type.parameters) AddParameter(debugParameter(parameter, component_));
+  if (type.exposure != Exposure::Full) return;
+  if (!type.firstParameterId && !type.executesSoftware) complainAs("Component__" + type.name);
+  const std::vector<ParameterInfo> infos = type.parameterInfos();
+  for (size_t i = 0; i < infos.size(); ++i) {
+    ParameterInfo info = infos[i];
+    const bool isHidden = !isShown(info, component_);
+    DebugParameter parameter = debugParameter(type.parameters[i], component_, isHidden ? infos[i] : info);
+    parameter.isHidden = isHidden;
+    if (type.firstParameterId) parameter.access.write = nullptr;
+    AddParameter(std::move(parameter));
+  }
   for (const Register& row : type.registers) {
     AddRegister({.name = row.name,
                  .description = row.description,
@@ -38,6 +64,7 @@ void ComponentKUMO::declare() {
                  .attribute = row.debuggersMayWrite ? KUMO_REG_READ_WRITE : KUMO_REG_READ_ONLY},
                 accessTo(row, component_));
   }
+  if (type.firstParameterId) return;
   // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
   // far.
   features.nExtendedTargetFeaturesRegNum = uint32_t(type.registers.size());
@@ -54,8 +81,9 @@ void ComponentKUMO::declare() {
 }
 
 KUMOReturn_t ComponentKUMO::getProperty(const std::string& name, std::string& value) {
-  value = component_.getProperty(name);
-  return KUMO_STATUS_OK;
+  const auto found = component_.findProperty(name);
+  value = found.value_or("");
+  return found ? KUMO_STATUS_OK : KUMO_STATUS_GeneralError;
 }
 
 KUMOReturn_t ComponentKUMO::execLoadApplicationDirect(const std::string& filename) {

@@ -8,18 +8,15 @@ namespace kt {
 
 /// A row of parameters as debuggers see it in one of its owners. Both must outlive the view.
 template <class Owner>
-DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner) {
+DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner, ParameterInfo info) {
   DebugAccess access;
   if (row.kind == ParameterInfo::Kind::Text) {
     access = {[&] { return row.get(owner).text; }, [&](const std::string& text) { row.set(owner, text); }};
   } else {
     access = {[&] { return row.get(owner).number; },
-              [&](int64_t number) { row.set(owner, row.clamp(number)); }};
+              [&, limits = info.limits](int64_t number) { row.set(owner, limits.nearest(number)); }};
   }
-  return {.id = row.id(),
-          .dataType = static_cast<eslapi::KUMOParameterType_t>(row.kind),
-          .info = [&row] { return row.record(); },
-          .access = access};
+  return {std::move(info), std::move(access)};
 }
 
 /// Shows the parameters and registers of a component's type, and reaches them through the component's own

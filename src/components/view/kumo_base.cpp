@@ -18,16 +18,37 @@ KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint
   if (!ifName) return nullptr;
   if (KUInterface* found = further ? further->ObtainInterface(ifName, minRev, actualRev) : nullptr)
     return found;
-  if (!trace_) return nullptr;
   const std::string_view wanted = ifName;
-  if (wanted == "kt.ComponentTrace") return trace_->ObtainInterface(ComponentTrace::name, minRev, actualRev);
-  if (wanted == ComponentTrace::name && minRev > ComponentTrace::revision) {
+  if (trace_ && wanted == ComponentTrace::name && minRev <= ComponentTrace::revision)
+    return trace_->ObtainInterface(ifName, minRev, actualRev);
+  if (KUInterface* found = interfaces().ObtainInterface(ifName, minRev, actualRev)) return found;
+  const struct {
+    std::string_view name;
+    uint32_t revision;
+  } traces[] = {{"SystemTraceInterface1", 0}, {ComponentTrace::name, ComponentTrace::revision}};
+  for (const auto& [name, revision] : traces) {
+    if (wanted != name || minRev <= revision) continue;
     std::fprintf(stderr,
                  "Error: Newer revision '%u' of interface '%s' requested than available (%u).\n"
                  "You need a newer release of the model to work with this trace plugin.\n",
-                 minRev, ifName, ComponentTrace::revision);
+                 minRev, ifName, revision);
   }
-  return wanted == ComponentTrace::name ? trace_->ObtainInterface(ifName, minRev, actualRev) : nullptr;
+  return nullptr;
+}
+
+KUInterfaceRegistry& KUMOBase::interfaces() {
+  std::call_once(interfacesMade_, [this] {
+    interfaces_.emplace(instanceName_);
+    interfaces_->RegisterInterface(KUInterface::name, KUInterface::revision, this);
+    registerAs<KUMO>(*interfaces_, this);
+    registerAs(*interfaces_, &smallView_);
+    if (auto* disassembler = KUMOGetDisassembler())
+      interfaces_->RegisterInterface("eslapi.SKUMODisassembler2", 0, disassembler);
+    if (!trace_) return;
+    registerAs(*interfaces_, trace_);
+    interfaces_->RegisterInterface("kt.ComponentTrace", 0, trace_);
+  });
+  return *interfaces_;
 }
 
 KUMOReturn_t KUMOBase::KUMOXfaceGetFeatures(KUMOTargetFeatures_t* out) {
@@ -76,18 +97,24 @@ void KUMOBase::describeGroup(const std::string& name, const std::string& descrip
 }
 
 bool KUMOBase::AddRegister(RegisterInfo info, DebugAccess access) {
+  if (!pending_.empty()) {  // numbers follow the order of the declarations
+    declareLater([this, info = std::move(info), access = std::move(access)] { AddRegister(info, access); });
+    return true;
+  }
   const std::string name = info.name;
   const uint32_t parent = info.fieldOf;
-  if (declared().registers.add(std::move(info), std::move(access))) return true;
+  if (declarations_.registers.add(std::move(info), std::move(access))) return true;
   std::printf(
       "KUMOBase::construct, component '%s':  Component register '%s' references no existing compound register with registerId %d. The register is not added.\n",
       instanceName_.c_str(), name.c_str(), parent);
   return false;
 }
 
-uint32_t KUMOBase::AddMemorySpace(DebugMemorySpace space) { return declared().memory.add(std::move(space)); }
+uint32_t KUMOBase::AddMemorySpace(DebugMemorySpace space) {
+  return declarations_.memory.add(std::move(space));
+}
 
-void KUMOBase::AddParameter(DebugParameter parameter) { declared().parameters.add(std::move(parameter)); }
+void KUMOBase::AddParameter(DebugParameter parameter) { declarations_.parameters.add(std::move(parameter)); }
 
 // ---- Who listens
 
@@ -136,8 +163,8 @@ KUMOReturn_t KUMOBase::KUMOXfaceBypass(uint32_t commandLength, const char* comma
     return onSimulationThread([&] {
       std::string value;
       const Status status = getProperty(std::string(text), value);
-      if (status != KUMO_STATUS_OK) return status;
-      return replyText(value, maxResponseLength, response);
+      const Status reply = replyText(value, maxResponseLength, response);
+      return reply == KUMO_STATUS_OK ? status : reply;
     });
   }
   if (follows("getSystemProperty:")) {
@@ -349,12 +376,27 @@ KUMOReturn_t KUMOBase::KUMOMemGetBlocks(uint32_t memorySpace, uint32_t memBlockI
                                      memBlocks);
 }
 
+KUMOReturn_t KUMOBase::memReadDirect(const KUMOFullAddress_t& startAddress, uint32_t unitsToRead,
+                                     uint32_t unitSizeInBytes, uint8_t* data, uint32_t* actualNumOfUnitsRead,
+                                     bool doSideEffects) {
+  return declared().memory.read(startAddress, unitsToRead, unitSizeInBytes, data, actualNumOfUnitsRead,
+                                doSideEffects);
+}
+
+KUMOReturn_t KUMOBase::memWriteDirect(const KUMOFullAddress_t& startAddress, uint32_t unitsToWrite,
+                                      uint32_t unitSizeInBytes, const uint8_t* data,
+                                      uint32_t* actualNumOfUnitsWritten, bool doSideEffects) {
+  const Status status = declared().memory.write(startAddress, unitsToWrite, unitSizeInBytes, data,
+                                                actualNumOfUnitsWritten, doSideEffects);
+  return unitsToWrite ? changed(status, RefreshMemory) : status;
+}
+
 KUMOReturn_t KUMOBase::KUMOMemRead(const KUMOFullAddress_t& startAddress, uint32_t unitsToRead,
                                    uint32_t unitSizeInBytes, uint8_t* data, uint32_t* actualNumOfUnitsRead,
                                    bool doSideEffects) {
   return onSimulationThread([&] {
-    return declared().memory.read(startAddress, unitsToRead, unitSizeInBytes, data, actualNumOfUnitsRead,
-                                  doSideEffects);
+    return memReadDirect(startAddress, unitsToRead, unitSizeInBytes, data, actualNumOfUnitsRead,
+                         doSideEffects);
   });
 }
 
@@ -362,9 +404,8 @@ KUMOReturn_t KUMOBase::KUMOMemWrite(const KUMOFullAddress_t& startAddress, uint3
                                     uint32_t unitSizeInBytes, const uint8_t* data,
                                     uint32_t* actualNumOfUnitsWritten, bool doSideEffects) {
   return onSimulationThread([&] {
-    const Status status = declared().memory.write(startAddress, unitsToWrite, unitSizeInBytes, data,
-                                                  actualNumOfUnitsWritten, doSideEffects);
-    return unitsToWrite ? changed(status, RefreshMemory) : status;
+    return memWriteDirect(startAddress, unitsToWrite, unitSizeInBytes, data, actualNumOfUnitsWritten,
+                          doSideEffects);
   });
 }
 

@@ -10,6 +10,8 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -21,6 +23,7 @@
 #include "components/view/parameter_list.h"
 #include "components/view/register_list.h"
 #include "components/view/run_control.h"
+#include "components/view/skumo.h"
 #include "framework/tasks.h"
 #include "trace/component_trace.h"
 
@@ -45,7 +48,7 @@ class KUMOBase : public eslapi::KUMO {
   explicit KUMOBase(std::string instanceName = {}, Component* simulation = nullptr,
                     ComponentTrace* trace = nullptr);
 
-  /// False, with a message, for a field of a register that doesn't exist.
+  /// A field of a register that doesn't exist is refused with a message.
   bool AddRegister(RegisterInfo info, DebugAccess access = {});
   /// What debuggers read of a group of registers, in place of its name.
   void describeGroup(const std::string& name, const std::string& description);
@@ -62,6 +65,14 @@ class KUMOBase : public eslapi::KUMO {
   eslapi::KUInterface* further = nullptr;
 
   RunControl executionControl;
+
+  // Memory on the thread that calls.
+  Status memReadDirect(const eslapi::KUMOFullAddress_t& startAddress, uint32_t unitsToRead,
+                       uint32_t unitSizeInBytes, uint8_t* data, uint32_t* actualNumOfUnitsRead,
+                       bool doSideEffects);
+  Status memWriteDirect(const eslapi::KUMOFullAddress_t& startAddress, uint32_t unitsToWrite,
+                        uint32_t unitSizeInBytes, const uint8_t* data, uint32_t* actualNumOfUnitsWritten,
+                        bool doSideEffects);
 
   /// Tells debuggers to look again, unless the target runs.
   void kumoRefresh(uint32_t refreshReason);
@@ -168,6 +179,9 @@ class KUMOBase : public eslapi::KUMO {
   eslapi::KUMOExecModeNumber_t mode() { return executionControl.mode(); }
   Status run() { return executionControl.run(); }
 
+  /// From now on a parameter that is taken for another kind is reported under this name, on standard output.
+  void complainAs(std::string name) { declarations_.parameters.complainAs = std::move(name); }
+
   /// Keeps a text for KUMOXfaceGetError and hands the status on.
   Status fail(Status status, const std::string& message) { return lastError_.fail(status, message); }
 
@@ -194,6 +208,8 @@ class KUMOBase : public eslapi::KUMO {
   };
   /// Complete, whatever was left for later.
   Declarations& declared();
+  /// For those who look further than most do.
+  eslapi::KUInterfaceRegistry& interfaces();
 
   void changeMode(eslapi::KUMOExecModeNumber_t mode);
   Status changed(Status status, RefreshReason what);
@@ -204,6 +220,9 @@ class KUMOBase : public eslapi::KUMO {
   Declarations declarations_;
   std::vector<std::function<void()>> pending_;
   std::atomic<bool> isComplete_ = true;
+  std::once_flag interfacesMade_;
+  std::optional<eslapi::KUInterfaceRegistry> interfaces_;
+  SKUMO smallView_{*this};
   LastError lastError_;
   Breakpoints breakpoints_{lastError_};
   std::set<std::string> applications_;  // files that were loaded

@@ -1,6 +1,7 @@
 #include "components/view/parameter_list.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "framework/text.h"
 
@@ -8,21 +9,14 @@ namespace kt {
 
 using namespace eslapi;
 
-namespace {
-
-/// A text can't be asked for as a number, nor a number as a text.
-bool fits(const DebugParameter& parameter, KUMOParameterType_t type) {
-  const bool isKnown = type == KUMO_PARAM_STRING || type == KUMO_PARAM_BOOL || type == KUMO_PARAM_INT;
-  return isKnown && (type == KUMO_PARAM_STRING) == (parameter.dataType == KUMO_PARAM_STRING);
-}
-
-}  // namespace
-
 KUMOReturn_t ParameterList::getInfos(uint32_t start, uint32_t desired, uint32_t* actual,
                                      KUMOParameterInfo_t* out) const {
-  const Status status =
-      copyPage(parameters_.size(), start, desired, actual, out,
-               [&](size_t i, KUMOParameterInfo_t& record) { record = parameters_[i].info(); });
+  std::vector<const ParameterInfo*> shown;
+  for (const DebugParameter& parameter : parameters_) {
+    if (!parameter.isHidden) shown.push_back(&parameter.info);
+  }
+  const Status status = copyPage(shown.size(), start, desired, actual, out,
+                                 [&](size_t i, KUMOParameterInfo_t& record) { record = shown[i]->record(); });
   return status == KUMO_STATUS_OK && parameters_.empty() ? KUMO_STATUS_CmdNotSupported : status;
 }
 
@@ -30,17 +24,31 @@ KUMOReturn_t ParameterList::getInfo(const char* name, KUMOParameterInfo_t* out) 
   if (!name || !out) return KUMO_STATUS_IllegalArgument;
   if (parameters_.empty()) return KUMO_STATUS_CmdNotSupported;
   for (const DebugParameter& parameter : parameters_) {
-    const KUMOParameterInfo_t info = parameter.info();
-    if (info.name != name) continue;
-    *out = info;
+    if (parameter.info.name != name) continue;
+    *out = parameter.info.record();
     return KUMO_STATUS_OK;
   }
   return KUMO_STATUS_GeneralError;
 }
 
 const DebugParameter* ParameterList::find(uint32_t id) const {
-  const auto found = std::ranges::find(parameters_, id, &DebugParameter::id);
+  const auto found =
+      std::ranges::find(parameters_, id, [](const DebugParameter& parameter) { return parameter.info.id(); });
   return found == parameters_.end() ? nullptr : &*found;
+}
+
+/// A text can't be asked for as a number, nor a number as a text.
+bool ParameterList::fits(const DebugParameter& parameter, KUMOParameterType_t type,
+                         const char* access) const {
+  const bool isText = type == KUMO_PARAM_STRING;
+  if (!isText && type != KUMO_PARAM_BOOL && type != KUMO_PARAM_INT) return false;
+  if (isText == (parameter.info.kind == ParameterInfo::Kind::Text)) return true;
+  if (!complainAs.empty()) {
+    std::printf("error: %s::parameter_%s%s_func: undefined parameter id '0x%08x'\n", complainAs.c_str(),
+                access, isText ? "_string" : "", parameter.info.id());
+    std::fflush(stdout);
+  }
+  return false;
 }
 
 KUMOReturn_t ParameterList::read(uint32_t count, uint32_t* actual, KUMOParameterValue_t* values) const {
@@ -48,7 +56,7 @@ KUMOReturn_t ParameterList::read(uint32_t count, uint32_t* actual, KUMOParameter
   for (*actual = 0; *actual < count; ++*actual) {
     KUMOParameterValue_t& value = values[*actual];
     const DebugParameter* parameter = find(value.parameterID);
-    if (!parameter || !fits(*parameter, value.dataType) || !parameter->access.read)
+    if (!parameter || !fits(*parameter, value.dataType, "read") || !parameter->access.read)
       return KUMO_STATUS_GeneralError;
     const std::string bytes = parameter->access.read();
     if (value.dataType == KUMO_PARAM_STRING) {
@@ -77,7 +85,7 @@ KUMOReturn_t ParameterList::write(uint32_t count, const KUMOParameterValue_t* va
           value.parameterID);
       return KUMO_STATUS_GeneralError;
     }
-    if (!fits(*parameter, value.dataType)) return KUMO_STATUS_GeneralError;
+    if (!fits(*parameter, value.dataType, "write")) return KUMO_STATUS_GeneralError;
     if (!parameter->access.write) return KUMO_STATUS_IllegalArgument;
     const bool isText = value.dataType == KUMO_PARAM_STRING;
     const Status status =

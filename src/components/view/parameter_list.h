@@ -1,25 +1,29 @@
 // The parameters that a component shows to debuggers.
 #pragma once
 
-#include <functional>
+#include <string>
 #include <vector>
 
+#include "components/parameter.h"
 #include "components/view/access.h"
 #include "components/view/interface.h"
 
 namespace kt {
 
 struct DebugParameter {
-  uint32_t id;
-  eslapi::KUMOParameterType_t dataType;
-  std::function<eslapi::KUMOParameterInfo_t()> info;  // the record is large, and seldom asked for
-  DebugAccess access;  // of an int64_t or of a text, as the type says; without `write` it can't be changed
+  ParameterInfo info;
+  DebugAccess access;  // of an int64_t or of a text, as the kind says; without `write` it can't be changed
+  /// Only who knows its name or id finds it.
+  bool isHidden = false;
 };
 
 /// Lists are for any thread, values for the simulation thread.
 class ParameterList {
  public:
   using Status = eslapi::KUMOReturn_t;
+
+  /// What reports of a value of the wrong kind call the component; empty for none.
+  std::string complainAs;
 
   void add(DebugParameter parameter) { parameters_.push_back(std::move(parameter)); }
 
@@ -33,6 +37,7 @@ class ParameterList {
 
  private:
   const DebugParameter* find(uint32_t id) const;
+  bool fits(const DebugParameter& parameter, eslapi::KUMOParameterType_t type, const char* access) const;
 
   std::vector<DebugParameter> parameters_;
 };

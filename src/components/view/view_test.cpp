@@ -94,7 +94,8 @@ TEST(DebugView, DeclaresWhenSomebodyLooks) {
 
 TEST(DebugView, TakesAHundredThousandGroupsOfRegisters) {
   View view;
-  constexpr uint32_t last = 99'999;  // searching all of them for each new one would take longer than a test may
+  constexpr uint32_t last =
+      99'999;  // searching all of them for each new one would take longer than a test may
   for (uint32_t i = 0; i <= last; ++i)
     view.AddRegister({.name = "R", .id = i, .groups = "BANK" + std::to_string(i)});
   view.AddRegister({.name = "FIELD", .fieldOf = last});
@@ -241,6 +242,34 @@ TEST(DebugView, ChecksBreakpointsAndSaysWhatIsWrong) {
   EXPECT_EQ(view.KUMOBptClear(kNone), KUMO_STATUS_GeneralError);
   EXPECT_EQ(view.KUMOBptConfigure(1, KUMO_BPT_Disable), KUMO_STATUS_OK);
   EXPECT_EQ(view.KUMOBptConfigure(3, KUMO_BPT_Enable), KUMO_STATUS_GeneralError);
+}
+
+TEST(DebugView, AnswersForItsOtherInterfaces) {
+  ComponentTrace trace;
+  KUMOBase view("cpu", nullptr, &trace);
+  uint64_t value = 5;
+  view.AddRegister({.name = "R", .bits = 64}, &value);
+  auto* small = dynamic_cast<KUMO*>(view.ObtainInterface("eslapi.SKUMO2", 0, nullptr));
+  ASSERT_TRUE(small);
+  EXPECT_EQ(numberOf(read(*small, 0)), 5u);
+  uint64_t count = 0;
+  EXPECT_EQ(small->KUMOGetCycleCount(count, false), KUMO_STATUS_CmdNotSupported);
+  EXPECT_EQ(small->KUMOExecStop(), KUMO_STATUS_OK) << "whatever the engine says";
+  EXPECT_EQ(small->KUMOExecContinue(), KUMO_STATUS_CmdNotSupported);
+
+  auto* registry = obtain<KUInterfaceRegistry>(&view);
+  ASSERT_TRUE(registry);
+  EXPECT_EQ(registry->ObtainInterface(KUMO::name, 0, nullptr), static_cast<KUInterface*>(&view));
+  EXPECT_EQ(obtain<ComponentTrace>(registry), &trace);
+
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(view.ObtainInterface("SystemTraceInterface1", 0, nullptr));
+  EXPECT_FALSE(view.ObtainInterface("SystemTraceInterface1", 1, nullptr));
+  EXPECT_FALSE(view.ObtainInterface("ComponentTraceInterface1", 3, nullptr));
+  const std::string said = testing::internal::GetCapturedStderr();
+  EXPECT_TRUE(said.starts_with(
+      "Error: Newer revision '1' of interface 'SystemTraceInterface1' requested than available (0).\n"));
+  EXPECT_NE(said.find("'3' of interface 'ComponentTraceInterface1' requested than available (2)"), said.npos);
 }
 
 TEST(DebugView, KeepsAnErrorThatDidNotFit) {

@@ -21,6 +21,7 @@ const kt::ComponentType& HostBridgeComponent::type() {
       .version = "unreleased",
       .debugVersion = "11.14.24",
       .isReported = true,
+      .firstParameterId = 0,
       .parameters = {{"interfaceName", &T::interfaceName, "", "Host Interface"},
                      {"userNetworking", &T::userNetworking, false, "Enable user-mode networking"},
                      {"userNetSubnet", &T::userNetSubnet, "172.20.51.0/24",

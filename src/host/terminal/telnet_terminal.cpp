@@ -1,13 +1,16 @@
 #include "host/terminal/telnet_terminal.h"
 
+#include "components/view/records.h"
 #include "host/terminal/client_launcher.h"
 
 const kt::ComponentType& TelnetTerminal::type() {
   using T = TelnetTerminal;
+  constexpr auto refuse = [](T&, uint16_t) { return eslapi::KUMO_STATUS_ArgNotSupported; };
   static const kt::ComponentType type{
       .name = "TelnetTerminal",
       .description = "Telnet terminal interface",
       .kind = "Target",
+      .firstParameterId = 0,
       .parameters =
           {{"mode", &T::mode, "telnet", "Terminal initialisation mode"},
            {"start_telnet", &T::start_telnet, true, "Start telnet if nothing connected"},
@@ -20,7 +23,8 @@ const kt::ComponentType& TelnetTerminal::type() {
                 {"serial", &T::receive},
                 {"serial", &T::setSignals},
                 {"serial", &T::getSignals}},
-      .registers = {{0, "Port", kt::reads(&T::getPort), "Telnet TCP Port Number", {.bits = 16}}},
+      .registers =
+          {{0, "Port", kt::readsWrites(&T::getPort, refuse), "Telnet TCP Port Number", {.bits = 16}}},
       .make = kt::make<T>};
   return type;
 }

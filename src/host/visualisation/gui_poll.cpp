@@ -11,6 +11,7 @@ const kt::ComponentType& GUIPoll::type() {
       .name = "GUIPoll",
       .description = "Wrought Tool component that encapsulates GUI polling support.",
       .kind = "Target",
+      .firstParameterId = 0,
       .parameters = {{"delay_ms", &T::delay_ms, 50, {0, 0xFFFFFFFF}, "GUI update period in ms"},
                      {"has_gui", &T::has_gui, true, "GUI is enabled"}},
       .ports = {{"gui_callback", &T::gui_callback}},

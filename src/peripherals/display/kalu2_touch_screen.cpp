@@ -16,6 +16,7 @@ const kt::ComponentType& KALU2_TouchScreen::type() {
   static const kt::ComponentType type{
       .name = "KALU2_TouchScreen",
       .description = "KALU2 Touch Screen",
+      .documentationFile = " ",
       .ports = {kt::ownPort<tq::Bus>("tqbus"),
                 {"device", &T::device},
                 {"TouchX", &T::TouchX},

@@ -127,6 +127,7 @@ const kt::ComponentType& SMSC_91C111::type() {
       .kind = "Target",
       .version = "1.00",
       .isReported = true,
+      .firstParameterId = 1,
       .parameters =
           {{"enabled", &T::enabled, false, "Host interface connection enabled"},
            {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},

@@ -83,6 +83,7 @@ const kt::ComponentType& GPIO_Connection_Test::type() {
       .name = "GPIO_Connection_Test",
       .kind = "",
       .version = "1.0",
+      .debugVersion = "11.14.24",
       .parameters = {enableParameter<T>()},
       .ports = {kt::ownPort<kt::Value>("GPIO0_Out"), kt::ownPort<kt::Value>("GPIO1_Out"),
                 kt::ownPort<kt::Value>("GPIO2_Out"), kt::ownPort<kt::Value>("GPIO3_Out"),

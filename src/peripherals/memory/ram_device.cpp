@@ -14,6 +14,7 @@ const kt::ComponentType& RAMDevice::type() {
   static const kt::ComponentType type{
       .name = "RAMDevice",
       .description = "RAM device, can be dynamic or static ram.",
+      .debugVersion = "1.0",
       .parameters =
           {{"size", &T::size, kt::Hex{0x100000000}, "Memory Size"},
            {"fill1", &T::fill1, kt::Hex{0xDFDFDFCF},

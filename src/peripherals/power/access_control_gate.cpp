@@ -2,20 +2,22 @@
 
 const kt::ComponentType& KESTR_AccessControlGate::type() {
   using Self = KESTR_AccessControlGate;
-  static const kt::ComponentType type =
-      describe({.name = "KESTR_AccessControlGate",
-                .description = "KESTR Subsystem Access Control Gate",
-                .kind = "Other",
-                .parameters = {{"enabled", &Self::enabled, true, "Whether the gate is enabled"}},
-                .ports = {{"wake_request", &Self::wake_request},
-                          {"master_wake_request", &Self::master_wake_request},
-                          {"master_ppuhwstat", &Self::master_ppuhwstat},
-                          {"slave_ppuhwstat", &Self::slave_ppuhwstat},
-                          {"ext_gate", &Self::ext_gate}},
-                .wires = {{"master_ppuhwstat", &Self::masterPower},
-                          {"slave_ppuhwstat", &Self::slavePower},
-                          {"ext_gate", &Self::close}},
-                .make = kt::make<Self>});
+  static const kt::ComponentType type = describe(
+      {.name = "KESTR_AccessControlGate",
+       .description = "KESTR Subsystem Access Control Gate",
+       .kind = "Other",
+       .parameters =
+           {{"enabled", &Self::enabled, true,
+             "Enable the ACG. If disabled, will let all transactions through without side effects."}},
+       .ports = {{"wake_request", &Self::wake_request},
+                 {"master_wake_request", &Self::master_wake_request},
+                 {"master_ppuhwstat", &Self::master_ppuhwstat},
+                 {"slave_ppuhwstat", &Self::slave_ppuhwstat},
+                 {"ext_gate", &Self::ext_gate}},
+       .wires = {{"master_ppuhwstat", &Self::masterPower},
+                 {"slave_ppuhwstat", &Self::slavePower},
+                 {"ext_gate", &Self::close}},
+       .make = kt::make<Self>});
   return type;
 }
 

@@ -36,6 +36,7 @@ const kt::ComponentType& PDCM::type() {
     kt::ComponentType type{.name = "PDCM",
                            .description = "ZURN Power Dependency Control Matrix (PDCM) model",
                            .version = "unreleased",
+                           .firstParameterId = 0,
                            .parameters = {{"ppu_version",
                                            &PDCM::ppu_version,
                                            0,

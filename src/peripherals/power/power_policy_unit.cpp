@@ -92,6 +92,7 @@ const kt::ComponentType& PPUv1::type() {
         .description = "ZURN Power Policy Unit (PPU) architectural model",
         .version = "unreleased",
         .isReported = true,
+        .firstParameterId = 0,
         .parameters = {{"is_core_ppu", &PPUv1::is_core_ppu, false,
                         "PPU is core_ppu type which means wake_request would wait till PPU is OFF/OFF_EMU"},
                        {"device_channels",

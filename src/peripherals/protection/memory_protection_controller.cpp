@@ -165,6 +165,7 @@ const kt::ComponentType& KESTR3_MemoryProtectionController::type() {
   static const kt::ComponentType type = describe(
       {.name = "KESTR3_MemoryProtectionController",
        .description = "KESTR Subsystem LMO-820 Memory Protection Controller",
+       .properties = {{"description", "KESTR Subsystem LUM-420 Memory Protection Controller"}},
        .parameters =
            {{"BLK_SIZE", &Mpc::blockConfig_, kt::Hex{3}, {3, 15}, "Block size configuration"},
             {"BLK_MAX", &Mpc::BLK_MAX, kt::Hex{0xFFFF}, {1, 0x7FFFFFF}, "Maximum block index configuration"},

@@ -31,6 +31,7 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
     };
     const auto nonSecure = &PeripheralControl::nonSecureOut, privileges = &PeripheralControl::privilegesOut;
     const kt::Limits mask{0, 0xFFFF};
+    const kt::Hex none{0, 4};
     const std::string qrm = "Disables support for individual bits on the QRMNSPPCEXP";
     const std::string qlt = "Disables support for individual bits on the QLTNSPPCEXP";
 
@@ -55,14 +56,14 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
               0,
               {0, 4},
               "0:KALU2 ; 1:KESTR Kit ; 2:DRX-610 ; 3:VOLP ; 4:Ombra_DRX-710"},
-             {"QRMPPCEXP_DIS0", &Ctrl::QRMPPCEXP_DIS0, 0, mask, qrm + "0 and QRMPPPCEXP0 buses"},
-             {"QRMPPCEXP_DIS1", &Ctrl::QRMPPCEXP_DIS1, 0, mask, qrm + "1 and QRMPPPCEXP1 buses"},
-             {"QRMPPCEXP_DIS2", &Ctrl::QRMPPCEXP_DIS2, 0, mask, qrm + "2 and QRMPPPCEXP2 buses"},
-             {"QRMPPCEXP_DIS3", &Ctrl::QRMPPCEXP_DIS3, 0, mask, qrm + "3 and QRMPPPCEXP3 buses"},
-             {"QLTPPCEXP_DIS0", &Ctrl::QLTPPCEXP_DIS0, 0, mask, qlt + "0 and QLTPPPCEXP0 buses"},
-             {"QLTPPCEXP_DIS1", &Ctrl::QLTPPCEXP_DIS1, 0, mask, qlt + "1 and QLTPPPCEXP1 buses"},
-             {"QLTPPCEXP_DIS2", &Ctrl::QLTPPCEXP_DIS2, 0, mask, qlt + "2 and QLTPPPCEXP2 buses"},
-             {"QLTPPCEXP_DIS3", &Ctrl::QLTPPCEXP_DIS3, 0, mask, qlt + "3 and QLTPPPCEXP3 buses"}},
+             {"QRMPPCEXP_DIS0", &Ctrl::QRMPPCEXP_DIS0, none, mask, qrm + "0 and QRMPPPCEXP0 buses"},
+             {"QRMPPCEXP_DIS1", &Ctrl::QRMPPCEXP_DIS1, none, mask, qrm + "1 and QRMPPPCEXP1 buses"},
+             {"QRMPPCEXP_DIS2", &Ctrl::QRMPPCEXP_DIS2, none, mask, qrm + "2 and QRMPPPCEXP2 buses"},
+             {"QRMPPCEXP_DIS3", &Ctrl::QRMPPCEXP_DIS3, none, mask, qrm + "3 and QRMPPPCEXP3 buses"},
+             {"QLTPPCEXP_DIS0", &Ctrl::QLTPPCEXP_DIS0, none, mask, qlt + "0 and QLTPPPCEXP0 buses"},
+             {"QLTPPCEXP_DIS1", &Ctrl::QLTPPCEXP_DIS1, none, mask, qlt + "1 and QLTPPPCEXP1 buses"},
+             {"QLTPPCEXP_DIS2", &Ctrl::QLTPPCEXP_DIS2, none, mask, qlt + "2 and QLTPPPCEXP2 buses"},
+             {"QLTPPCEXP_DIS3", &Ctrl::QLTPPCEXP_DIS3, none, mask, qlt + "3 and QLTPPPCEXP3 buses"}},
         .ports = {{"dbgen_out", &Ctrl::dbgen_out},
                   {"niden_out", &Ctrl::niden_out},
                   {"spiden_out", &Ctrl::spiden_out},

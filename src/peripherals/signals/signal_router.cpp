@@ -100,11 +100,12 @@ const kt::ComponentType& SignalRouter::type() {
                            .description = "Signal router",
                            .kind = "Other",
                            .version = "unreleased",
+                           .debugVersion = "0.0.2479",
                            .parameters = {{"platform_type",
                                            &SignalRouter::platform_type,
                                            0,
                                            {0, 3},
-                                           "0:KALU2/KALU3 ; 1:KESTR Kit ; 2:DRX-610/DRX-710 ; 3:NEBU"}},
+                                           "0:KALU2/KALU3 ; 1:KESTR Kit ; 2:DRX-610/DRX-710 ; 3:TULP"}},
                            .ports = {{"IRQ0", &SignalRouter::IRQ0}, {"IRQ1", &SignalRouter::IRQ1}},
                            .make = kt::make<SignalRouter>};
     for (const Input& input : kInputs) {

@@ -31,6 +31,7 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
       .name = "QS417_SSP_KALU2",
       .description = "ZURN Vantile Synchronous Serial Port(QS417)",
       .version = "0.0.2479",
+      .debugVersion = "11.14.24",
       .ports = {{"rxintr", &T::rxintr},
                 {"txintr", &T::txintr},
                 {"rorintr", &T::rorintr},

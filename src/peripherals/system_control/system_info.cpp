@@ -19,8 +19,12 @@ uint32_t processor(bool exists, bool hasMemory, uint32_t banks) {
 const kt::ComponentType& KESTR3_SystemInfo::type() {
   using Self = KESTR3_SystemInfo;
   static const kt::ComponentType type = [] {
-    const std::string banks = "Number of TCM banks of the processor",
-                      memory = "Whether the processor has a TCM";
+    const auto memory = [](const char* cpu) {
+      return std::string("CPU ") + cpu + " has System TCM. 0:No, 1: Yes";
+    };
+    const auto bank = [](const char* cpu) {
+      return std::string("The VM Bank that is the TCM memory for CPU ") + cpu;
+    };
     kt::ComponentType type{
         .name = "KESTR3_SystemInfo",
         .description = "KESTR Subsystem 3.0 System Information registers",
@@ -33,14 +37,14 @@ const kt::ComponentType& KESTR3_SystemInfo::type() {
               256,
               {1, 0x200000},
               "Volatile Memory Bank Size in KiloBytes, where the size of each bank is equal to 2^VM_ADDR_WIDTH"},
-             {"CPU0_HAS_TCM", &Self::CPU0_HAS_TCM, false, memory},
-             {"CPU0_TCM_BANK_NUM", &Self::CPU0_TCM_BANK_NUM, 0, {0, 15}, banks},
-             {"CPU1_HAS_TCM", &Self::CPU1_HAS_TCM, false, memory},
-             {"CPU1_TCM_BANK_NUM", &Self::CPU1_TCM_BANK_NUM, 0, {0, 15}, banks},
-             {"CPU2_HAS_TCM", &Self::CPU2_HAS_TCM, false, memory},
-             {"CPU2_TCM_BANK_NUM", &Self::CPU2_TCM_BANK_NUM, 0, {0, 15}, banks},
-             {"CPU3_HAS_TCM", &Self::CPU3_HAS_TCM, false, memory},
-             {"CPU3_TCM_BANK_NUM", &Self::CPU3_TCM_BANK_NUM, 0, {0, 15}, banks},
+             {"CPU0_HAS_TCM", &Self::CPU0_HAS_TCM, false, memory("0")},
+             {"CPU0_TCM_BANK_NUM", &Self::CPU0_TCM_BANK_NUM, 0, {0, 15}, bank("0")},
+             {"CPU1_HAS_TCM", &Self::CPU1_HAS_TCM, false, memory("1")},
+             {"CPU1_TCM_BANK_NUM", &Self::CPU1_TCM_BANK_NUM, 0, {0, 15}, bank("1")},
+             {"CPU2_HAS_TCM", &Self::CPU2_HAS_TCM, false, memory("2")},
+             {"CPU2_TCM_BANK_NUM", &Self::CPU2_TCM_BANK_NUM, 0, {0, 15}, bank("2")},
+             {"CPU3_HAS_TCM", &Self::CPU3_HAS_TCM, false, memory("3")},
+             {"CPU3_TCM_BANK_NUM", &Self::CPU3_TCM_BANK_NUM, 0, {0, 15}, bank("3")},
              {"HAS_CRYPTO", &Self::HAS_CRYPTO, false, "Ferrovault Included. 0:No, 1: Yes"},
              {"HAS_NSS", &Self::HAS_NSS, false,
               "Norlith XPL-745 based Debug infrastructure Included. 0:No, 1: Yes"}},
@@ -77,16 +81,13 @@ const kt::ComponentType& KESTR_CPUIdentity::type() {
       .name = "KESTR_CPUIdentity",
       .description = "KESTR Subsystem CPU_IDENTITY registers",
       .kind = "Other",
-      .parameters = {{"platform_type",
-                      &Self::platform_type,
-                      0,
-                      {0, 4},
-                      "0:KALU2/KALU3 ; 1:KESTR Kit ; 2:DRX-610 ; 3:NEBU ; 4:DRX-710"},
-                     {"debugger_master_id",
-                      &Self::debugger_master_id,
-                      kt::Hex{0xFFFFFFFF},
-                      {0, 0xFFFFFFFF},
-                      "Master id of a debugger's accesses"}},
+      .parameters =
+          {{"platform_type",
+            &Self::platform_type,
+            0,
+            {0, 4},
+            "0:KALU2 ; 1:KESTR Kit ; 2:DRX-610 ; 3:TULP ; 4:Ombra_DRX-710"},
+           {"debugger_master_id", &Self::debugger_master_id, kt::Hex{0xFFFFFFFF}, {0, 0xFFFFFFFF}, ""}},
       .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}}},
       .wires = {{"tqbus_s", "busslave.tqbus_s"}, {"busslave.device", &Self::device}},

@@ -23,6 +23,7 @@ const kt::ComponentType& RealtimeClockTimer::type() {
       .name = "RealtimeClockTimer",
       .description = "Timer on the host's clock",
       .kind = "Other",
+      .exposure = kt::Exposure::Traces,
       .ports = {kt::ownPort<kt::Value_64>("set_frequency"),
                 kt::ownPort<kt::TimerControl64>("timer_control"),
                 {"timer_callback", &T::timer_callback}},

@@ -16,7 +16,9 @@ const kt::ComponentType& T::type() {
         .name = "MemoryMappedCounterModule",
         .description = "Memory Mapped Counter Module for Generic Timers",
         .version = "unreleased",
+        .debugVersion = "11.14.24",
         .isReported = true,
+        .firstParameterId = 0,
         .parameters =
             {{"non_arch_start_at_default", &T::non_arch_start_at_default, false,
               "Firmware is expected to enable the timer at boot time. However, turning this parameter on is a model-specific way of enabling the counter module out of reset."},

@@ -30,6 +30,15 @@ bool readTargetInfo(KUMOSimulation& simulation, uint32_t index, KUMOTargetInfo_t
   return simulation.GetTargetInfos(index, 1, &info, &count) == KUMO_STATUS_OK && count == 1;
 }
 
+/// Nothing when the target has no such property.
+std::optional<std::string> readProperty(KUMO& target, const std::string& name) {
+  const std::string command = "GetProperty:" + name;
+  char text[1024] = {};
+  const auto status =
+      target.KUMOXfaceBypass(uint32_t(command.size() + 1), command.c_str(), sizeof text, text);
+  return status == KUMO_STATUS_OK ? std::optional<std::string>(text) : std::nullopt;
+}
+
 void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
              SorelInstance& instance) {
   publishRegisters(target, instance);
@@ -44,6 +53,10 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   instance.properties["componentType"] = info.componentType.str();
   instance.properties["description"] = info.description.str();
   instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
+  for (const auto& [property, name] : {std::pair("documentationFile", "documentation_file"),
+                                       std::pair("loadfileExtension", "loadfile_extension")}) {
+    if (const auto text = readProperty(target, name)) instance.properties[property] = *text;
+  }
   if (auto* trace = obtain<kt::ComponentTrace>(&target)) publishTraceSources(*trace, scheduler, instance);
 }
 

@@ -31,15 +31,7 @@ struct Device : kt::KUMOBase {
                      .read = [&](uint64_t address, uint8_t* data, size_t size, uint32_t,
                                  bool) { return ram.copy(reinterpret_cast<char*>(data), size, address); }}},
          .isProgramMemory = true});
-    eslapi::KUMOParameterInfo_t level;
-    level.name = "level";
-    level.dataType = eslapi::KUMO_PARAM_INT;
-    level.isRunTime = 1;
-    level.minValue = -5;
-    level.maxValue = 5;
-    AddParameter({.id = level.id,
-                  .dataType = level.dataType,
-                  .info = [level] { return level; },
+    AddParameter({.info = {.name = "level", .limits = {-5, 5}, .change = kt::Change::AtRunTime, .number = 0},
                   .access = &parameter});
     features.handledBreakpoints = 1 << eslapi::KUMO_BPT_PROGRAM;
     trace.registerEventSource(worked);
