@@ -98,9 +98,11 @@ Tx_Result RouteTable<Access, lines>::send(DataTransferRecord& record, Send send)
 
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::keep(uint64_t page, std::unique_ptr<Channel<Access>> channel) {
+  const size_t first = retired_.size();
   if (auto known = channels_.find(page); known != channels_.end()) drop(known);
   lines_[lineOf(page)] = {.page = page, .channel = channel.get()};
   channels_.emplace(page, std::move(channel));
+  revokeRetired(first);
 }
 
 template <class Access, size_t lines>
@@ -123,19 +125,22 @@ void RouteTable<Access, lines>::keepDirectAccess(uint64_t page, const Channel<Ac
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::forget(Range addresses) {
   if (addresses.empty()) return;
-  for (Channel<Access>* channel : beingFound_) {
-    if (channel->window.overlaps(addresses)) channel->revoke();
+  for (size_t i = 0; i < beingFound_.size(); ++i) {
+    if (beingFound_[i]->window.overlaps(addresses)) beingFound_[i]->revoke();
   }
-  uint64_t page = Range::page(addresses.first).first;
-  if ((addresses.last - page) / kPageSize < channels_.size()) {
-    for (;; page += kPageSize) {
+  const size_t first = retired_.size();
+  const uint64_t firstPage = Range::page(addresses.first).first;
+  if ((addresses.last - firstPage) / kPageSize < channels_.size()) {
+    for (uint64_t page = firstPage;; page += kPageSize) {
       if (auto known = channels_.find(page); known != channels_.end()) drop(known);
-      if (addresses.last - page < kPageSize) return;
+      if (addresses.last - page < kPageSize) break;
+    }
+  } else {
+    for (auto known = channels_.begin(); known != channels_.end();) {
+      known = addresses.overlaps(Range::page(known->first)) ? drop(known) : std::next(known);
     }
   }
-  for (auto known = channels_.begin(); known != channels_.end();) {
-    known = addresses.overlaps(Range::page(known->first)) ? drop(known) : std::next(known);
-  }
+  revokeRetired(first);
 }
 
 template <class Access, size_t lines>
@@ -143,9 +148,16 @@ typename RouteTable<Access, lines>::Known::iterator RouteTable<Access, lines>::d
     typename Known::iterator known) {
   Line& line = lines_[lineOf(known->first)];
   if (line.page == known->first) line = {};
-  known->second->revoke();
-  if (underWay_ > 0) retired_.push_back(std::move(known->second));
+  retired_.push_back(std::move(known->second));
   return channels_.erase(known);
+}
+
+/// Whoever hears of it may come back with an access at once, or with the next change.
+template <class Access, size_t lines>
+void RouteTable<Access, lines>::revokeRetired(size_t first) {
+  ++underWay_;
+  for (; first < retired_.size(); ++first) retired_[first]->revoke();
+  if (--underWay_ == 0) retired_.clear();
 }
 
 template class RouteTable<AccessRead>;

@@ -63,6 +63,7 @@ class RouteTable {
   void keepDirectAccess(uint64_t page, const Channel<Access>& channel, const DataTransferRecord& record);
   using Known = std::unordered_map<uint64_t, std::unique_ptr<Channel<Access>>>;
   typename Known::iterator drop(typename Known::iterator known);
+  void revokeRetired(size_t first);
 
   Bus& port_;
   const TransactionAttributes attributes_;
