@@ -43,15 +43,26 @@ void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
 
 template <class Access>
 Tx_Result RegisterBank::serve(const Transaction<Access>& transaction) {
-  const Tx_Result decided = hooks_.before ? hooks_.before(request(transaction)) : Tx_Result::None;
-  Tx_Result result = decided;
-  if constexpr (Access::isRead) {
-    if (decided == Tx_Result::None) result = readRegister(transaction);
-    if (decided == Tx_Result::OK) result = transaction.setReturnData64(0);
-  } else {
-    if (decided == Tx_Result::None) result = writeRegister(transaction);
+  if (hooks_.before) [[unlikely]] {
+    const Tx_Result decided = hooks_.before(request(transaction));
+    if (decided == Tx_Result::OK) {
+      if constexpr (Access::isRead) return transaction.setReturnData64(0);
+      return decided;
+    }
+    if (decided != Tx_Result::None) return refuse(transaction, decided);
   }
-  if (result != Tx_Result::OK && hooks_.refused) hooks_.refused(request(transaction));
+  Tx_Result result;
+  if constexpr (Access::isRead) {
+    result = readRegister(transaction);
+  } else {
+    result = writeRegister(transaction);
+  }
+  return result == Tx_Result::OK ? result : refuse(transaction, result);
+}
+
+template <class Access>
+Tx_Result RegisterBank::refuse(const Transaction<Access>& transaction, Tx_Result result) const {
+  if (hooks_.refused) hooks_.refused(request(transaction));
   return result;
 }
 

@@ -68,6 +68,8 @@ class RegisterBank final : public Device {
   void add(std::span<const kt::Register> registers, Range offsets);
   template <class Access>
   Tx_Result serve(const Transaction<Access>& transaction);
+  template <class Access>
+  Tx_Result refuse(const Transaction<Access>& transaction, Tx_Result result) const;
   Tx_Result readRegister(const ReadTransaction& transaction);
   Tx_Result writeRegister(const WriteTransaction& transaction);
   template <class Access>
@@ -95,10 +97,10 @@ class RegisterBank final : public Device {
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
-  const RegisterHooks hooks_;
   std::vector<const kt::Register*> byWord_;
   const TransactionAttributes* attributes_ = &kNobody;
   uint32_t accessSize_ = 4;
+  const RegisterHooks hooks_;
   static constexpr TransactionAttributes kNobody{};
 };
 
