@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "bus/dvm/device_port.h"
 #include "bus/masters/transaction_generator.h"
 #include "components/view/client.h"
 #include "framework/text.h"
@@ -123,6 +124,27 @@ void expectAt(BoardTest& test, BoardTest::Master& master, const Window& window, 
   target.doReadAccess.removeBinding(witness);
   EXPECT_EQ(seen, (std::vector{window.offset, window.offset + window.size - 4}))
       << window.port << " at 0x" << std::hex << window.first + alias;
+}
+
+/// Between the processor and a memory that it sees at several addresses.
+TEST_F(BoardTest, CarriesSnoopsAndMaintenanceMessages) {
+  struct Owner : tq::DVMPortOwner {
+    bool handleDVMMessage(uint32_t, DVM::Message&) override { return ++messages; }
+    void handleSnoopRequest(uint32_t, KWO::SnoopRequest&, bool) override { ++snoops; }
+    int messages = 0, snoops = 0;
+  } processor, memory;
+  Master master(*this, "zep_kalu2_board.tqbus");
+  auto& top = dynamic_cast<tq::Bus&>(*master.component->lookupPort("tqbus_m"));
+  auto& bottom = port<tq::Bus>("zep_kalu2_board.ssram2.tqbus");
+  tq::DVMPort above(top, tq::DVMPort::Side::Master, 0, processor);
+  tq::DVMPort below(bottom, tq::DVMPort::Side::Slave, 0, memory);
+  above.discoverDVMNodes();
+  DVM::Sync sync;
+  EXPECT_TRUE(above.sendDVMMessage(sync));
+  EXPECT_EQ(memory.messages, 1);
+  KWO::SnoopRequest snoop;
+  bottom.kwoSnoopRequest(&snoop);
+  EXPECT_GT(processor.snoops, 0) << "one for each way";
 }
 
 TEST_F(BoardTest, EveryAddressRangeLeadsToItsDevice) {

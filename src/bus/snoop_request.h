@@ -6,7 +6,8 @@
 
 namespace KWO {
 
-/// Each cache on the way adds its answer.
+/// Each cache on the way adds its answer. A master hears the question once for each way that leads from it to
+/// the target, and addresses often have several.
 struct SnoopRequest {
   // Bits of the response.
   static constexpr uint32_t kDataTransfer = 1;  // `data` holds the whole cache line
