@@ -448,6 +448,7 @@ void scheduler_mapping::serveOtherThreads() {
       stopAcknowledge(*stop_);
     }
     if (traces_(Traces::Callbacks)) trace("process_async_callbacks()");
+    Trace("SimulationEngine")("schedulerCallback()");
     while (!guarded("scx::async_thread", "task", [] { kt::TaskQueue::instance().serve(); })) {
     }
     if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");

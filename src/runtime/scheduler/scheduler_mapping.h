@@ -68,7 +68,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
   std::atomic<bool> started_ = false;
-  Timers timers_;
+  Timers timers_{traces_};
   std::unique_ptr<WakeUp> wakeUp_;
   std::unique_ptr<StopRequest> stop_;
 };
