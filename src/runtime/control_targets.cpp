@@ -56,14 +56,14 @@ void ControlTargets::add(kt::ControlTarget& target, const std::string& instance)
 void ControlTargets::halted(kt::ControlTarget& target, bool atDebugPoint) {
   Entry* const entry = find(target);
   if (!entry) return;
-  const char* const answer = atDebugPoint ? "true" : "false";
+
   trace("controlTargetHalted(%p): instanceName='%s'at_debug = %s", static_cast<void*>(&target),
-        entry->instance.c_str(), answer);
+        entry->instance.c_str(), answer(atDebugPoint));
   setState(*entry, atDebugPoint ? State::AtDebugPoint : State::Halted);
   if (target.is_debuggable() != atDebugPoint) {
     trace(
         "%s: controlTargetHalted(at_debug=%s) does mot match is_debuggable(), could be a model state machine issue?",
-        entry->instance.c_str(), answer);
+        entry->instance.c_str(), answer(atDebugPoint));
   }
 }
 

@@ -149,7 +149,7 @@ eslapi::KUInterface* DebugTargets::ObtainInterface(const char* name, uint32_t mi
 }
 
 void DebugTargets::Release(bool shutdown) {
-  trace("Release(shutdown=%s)", shutdown ? "true" : "false");
+  trace("Release(shutdown=%s)", answer(shutdown));
   {
     std::lock_guard lock(mutex_);
     if (debuggers_ > 0) --debuggers_;
@@ -182,7 +182,7 @@ eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t 
     trace(
         "GetTargetInfos(%p): instanceName='%s', id=%u, targetName='%s', executesSoftware=%s, componentType='%s'",
         static_cast<void*>(targetInfos), info.instanceName.c_str(), info.id, info.targetName.c_str(),
-        info.executesSoftware ? "true" : "false", info.componentType.c_str());
+        answer(info.executesSoftware), info.componentType.c_str());
   }
   return eslapi::KUMO_STATUS_OK;
 }

@@ -18,8 +18,6 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
-const char* answer(bool value) { return value ? "true" : "false"; }
-
 }  // namespace
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {

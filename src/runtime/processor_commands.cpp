@@ -88,7 +88,7 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
       continue;
     }
     trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
-          thread ? "true" : "false", thread.value_or(0));
+          answer(thread.has_value()), thread.value_or(0));
     const std::string error = setBreakpoint(*target->debugView, address, thread);
     if (error.empty()) continue;
     trace("bptSet(): %p: %s", static_cast<void*>(target->debugView), error.c_str());

@@ -71,6 +71,9 @@ class Trace {
   const char* const title_;
 };
 
+/// A truth value as trace lines show it.
+constexpr const char* answer(bool value) { return value ? "true" : "false"; }
+
 /// The process's report handler, which lives as long as the simulation controller. Ends the program with a
 /// message when there is none.
 scx_report_handler& getReportHandler();

@@ -26,8 +26,6 @@ constexpr Trace trace("SimulationEngine");
 
 std::unique_ptr<SimulationEngine> theEngine;
 
-const char* answer(bool value) { return value ? "true" : "false"; }
-
 constexpr const char* kMarshallingIsOff =
     "Marshalling Sorel and KUMO function calls onto the simulation thread is globally\n"
     "disabled because QN_SCX_DISABLE_KUMO_PROXYING is set to 1.\n"

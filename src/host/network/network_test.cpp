@@ -602,6 +602,8 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
   VEPTun backend(*bridge, receive, "tap0");
   ASSERT_TRUE(backend.open());
   backend.start();
+  backend.setOffload(2);
+  EXPECT_EQ(backend.offload(), 0u) << "a device does nothing for the controller";
   direct = &backend;
   send(TapDevice::kType, bytesOf("to the host"));
   char frame[100];
