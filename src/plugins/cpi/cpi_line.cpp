@@ -1,6 +1,7 @@
 #include "plugins/cpi/cpi_line.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdlib>
 #include <iostream>
@@ -89,14 +90,16 @@ bool Line::parseAttributes() {
     rest_.remove_prefix(1);
     skipBlanks();
     const std::string_view start = rest_;
-    // A comma, in front of the blanks or behind them, continues the value.
-    for (bool goesOn = true; goesOn && !rest_.empty(); skipBlanks()) {
+    bool goesOn = true;
+    while (goesOn && !rest_.empty()) {
       end = endOfToken(rest_);
       if (end == rest_.npos) return complain("Contians un-matched '\"'");
+      const bool endsWithComma = rest_.substr(0, end).ends_with(',');
       rest_.remove_prefix(end);
       attribute.value = start.substr(0, start.size() - rest_.size());
       skipBlanks();
-      goesOn = attribute.value.ends_with(',') || rest_.starts_with(',');
+      // A comma, in front of the blanks or behind them, continues a list.
+      goesOn = endsWithComma || rest_.starts_with(',');
     }
   }
   return true;
@@ -104,9 +107,7 @@ bool Line::parseAttributes() {
 
 const Line::Attribute* Line::find(std::string_view name, size_t index) const {
   for (const Attribute& attribute : attributes_) {
-    if (attribute.name != name || attribute.value.empty() || index--) continue;
-    attribute.isRead = true;
-    return &attribute;
+    if (attribute.name == name && !attribute.value.empty() && !index--) return &attribute;
   }
   return nullptr;
 }
@@ -118,19 +119,24 @@ void Line::finish() const {
 std::optional<std::string> Line::textIfGiven(const char* attribute) const {
   const Attribute* const found = find(attribute);
   if (!found) return {};
+  found->isRead = true;
   return std::string(found->value.substr(0, endOfToken(found->value)));
 }
 
 std::optional<uint32_t> Line::numberIfGiven(const char* attribute, size_t index) const {
   const Attribute* const found = find(attribute, index);
-  return found ? parseBits(found->value) : std::nullopt;
+  const auto number = found ? parseBits(found->value) : std::nullopt;
+  if (number) found->isRead = true;
+  return number;
 }
 
 std::vector<std::string> Line::listIfGiven(const char* attribute) const {
+  const Attribute* const found = find(attribute);
+  if (!found) return {};
   std::vector<std::string> items;
-  if (const Attribute* const found = find(attribute))
-    for (const std::string_view item : kt::split(found->value, ',')) items.emplace_back(kt::trim(item));
-  if (std::ranges::find(items, "") == items.end()) return items;
+  for (const std::string_view item : kt::split(found->value, ',')) items.emplace_back(kt::trim(item));
+  found->isRead = std::ranges::find(items, "") == items.end();
+  if (found->isRead) return items;
   std::cerr << "ERROR [" << place_.file << "] Ill Formed Comma-separated list" << std::endl;
   return {};
 }

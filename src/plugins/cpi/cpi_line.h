@@ -60,8 +60,8 @@ class Line {
  private:
   struct Attribute {
     std::string_view name;
-    std::string_view value;  // with all items of a list
-    mutable bool isRead = false;
+    std::string_view value;       // with all items of a list
+    mutable bool isRead = false;  // and was what it should be
   };
 
   void skipBlanks();
