@@ -16,10 +16,19 @@ Tx_Result callForEachBeat(Device& device, uint64_t address, DataTransferRecord& 
       return record.attributes->isDebug() ? device.debugWrite(beat) : device.write(beat);
     }
   };
-  if (record.beats == 0) return call({address, &record});
+  record.beatsDone = 0;
+  if (record.beats <= 1) {
+    const Tx_Result result = call({address, &record});
+    if (record.beatResults && record.beatsDone < record.beats) {
+      *record.beatResults = static_cast<uint8_t>(result);
+    }
+    record.beatsDone = record.beats;
+    if (result != Tx_Result::OK) record.refuseDirectAccess();
+    return result;
+  }
   uint8_t* const data = record.data;
   Tx_Result result = Tx_Result::OK;
-  for (record.beatsDone = 0; record.beatsDone < record.beats; ++record.beatsDone) {
+  for (; record.beatsDone < record.beats; ++record.beatsDone) {
     const uint64_t done = uint64_t{record.beatsDone} * record.beatSize();
     record.data = data + done;
     const Tx_Result beat = call({address + done, &record});

@@ -15,10 +15,21 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
     : device_(device), rules_(rules), hooks_(std::move(hooks)) {
   add(device.componentType().registers, offsets);
   add(device.componentType().unlistedRegisters, offsets);
-  for (auto* access : {&read, &debugRead})
-    access->addBinding([this](ReadTransaction transaction) { return serve(transaction); });
-  for (auto* access : {&write, &debugWrite})
-    access->addBinding([this](WriteTransaction transaction) { return serve(transaction); });
+  const bool hasHooks = hooks_.before || hooks_.refused;  // most banks are spared the questions
+  for (auto* access : {&read, &debugRead}) {
+    if (hasHooks) {
+      access->addBinding([this](ReadTransaction transaction) { return serve(transaction); });
+    } else {
+      access->addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+    }
+  }
+  for (auto* access : {&write, &debugWrite}) {
+    if (hasHooks) {
+      access->addBinding([this](WriteTransaction transaction) { return serve(transaction); });
+    } else {
+      access->addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
+    }
+  }
 }
 
 void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {

@@ -39,7 +39,7 @@ Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord
     return findChannel(address, record);
   return send(record, [&] {
     const Tx_Result result = channel.run(address, record);
-    keepDirectAccess(page.first, channel, record);
+    if (offered(record)) keepDirectAccess(page.first, channel, record);
     return result;
   });
 }
@@ -70,7 +70,7 @@ Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferR
     if (channel.reusable && channel.isComplete()) {
       const uint64_t page = Range::page(address).first;
       keep(page, std::move(found));
-      keepDirectAccess(page, channel, record);
+      if (offered(record)) keepDirectAccess(page, channel, record);
     }
     if (!isBeyondWindow) return result;
     return serveInPieces(
@@ -108,17 +108,11 @@ void RouteTable<Access, lines>::keep(uint64_t page, std::unique_ptr<Channel<Acce
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::keepDirectAccess(uint64_t page, const Channel<Access>& channel,
                                                  const DataTransferRecord& record) {
-  Byte* host;
-  if constexpr (Access::isRead) {
-    host = record.directReadPtr;
-  } else {
-    host = record.directWritePtr;
-  }
-  if (!host || !channel.reusable) return;
-  const Range offered = channel.atMaster(record.directWindow);
+  if (!channel.reusable) return;
+  const Range window = channel.atMaster(record.directWindow);
   Line& line = lines_[lineOf(page)];
-  if (line.channel != &channel || !(offered & channel.window).contains(Range::page(page))) return;
-  line.host = host + (page - offered.first);
+  if (line.channel != &channel || !(window & channel.window).contains(Range::page(page))) return;
+  line.host = offered(record) + (page - window.first);
   line.directPage = page;
 }
 

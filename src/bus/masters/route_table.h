@@ -60,6 +60,14 @@ class RouteTable {
   template <class Send>
   Tx_Result send(DataTransferRecord& record, Send send);
   void keep(uint64_t page, std::unique_ptr<Channel<Access>> channel);
+  /// The host memory that the target has offered for this kind of access, or null.
+  static Byte* offered(const DataTransferRecord& record) {
+    if constexpr (Access::isRead) {
+      return record.directReadPtr;
+    } else {
+      return record.directWritePtr;
+    }
+  }
   void keepDirectAccess(uint64_t page, const Channel<Access>& channel, const DataTransferRecord& record);
   using Known = std::unordered_map<uint64_t, std::unique_ptr<Channel<Access>>>;
   typename Known::iterator drop(typename Known::iterator known);
