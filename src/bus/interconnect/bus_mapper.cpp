@@ -15,7 +15,7 @@ struct TQBusMapper::WithPorts final : TQBusMapper {
 template <uint32_t inputs, uint32_t outputs>
 const kt::ComponentType& TQBusMapper::typeWith(const char* description) {
   // An array of one port goes by the bare name.
-  static const auto publish = [](std::deque<Bus> TQBusMapper::*ports) {
+  static const auto publish = [](const std::span<Bus> TQBusMapper::*ports) {
     return [ports](kt::WroughtComponent& component, const std::string& name) {
       auto& all = static_cast<TQBusMapper&>(component).*ports;
       if (all.size() == 1) return component.publishPeerPort(name, all.front());
@@ -52,9 +52,11 @@ const kt::ComponentType& TQBusMapper::crossBar() {
 TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t inputs, uint32_t outputs)
     : WroughtComponent(creation),
       BusNode(Kind::Mapper, *this),
-      tqbus_s_(inputs),
-      tqbus_m_(outputs),
+      ports_(std::make_unique<Bus[]>(inputs + outputs)),
+      tqbus_s_(ports_.get(), inputs),
+      tqbus_m_(ports_.get() + inputs, outputs),
       messages_(*this, creation.params, control_, tqbus_s_, tqbus_m_) {
+  inputs_.reserve(inputs);
   for (uint32_t index = 0; index < inputs; ++index) {
     serveBus(tqbus_s_[index], inputs_.emplace_back(*this, index));
   }

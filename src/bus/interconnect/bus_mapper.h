@@ -2,8 +2,9 @@
 // the mapper routes the traffic and tells the masters when earlier answers no longer hold.
 #pragma once
 
-#include <deque>
 #include <memory>
+#include <span>
+#include <vector>
 
 #include "bus/bus_node.h"
 #include "bus/interconnect/mapper_messages.h"
@@ -62,9 +63,9 @@ class TQBusMapper : public kt::WroughtComponent, public BusNode {
   void setReset(bool asserted);
   void onReset(int) override { messages_.discoverNeighbours(); }
 
-  std::deque<Bus> tqbus_s_;
-  std::deque<Input> inputs_;
-  std::deque<Bus> tqbus_m_;
+  const std::unique_ptr<Bus[]> ports_;
+  const std::span<Bus> tqbus_s_, tqbus_m_;
+  std::vector<Input> inputs_;
   TQBusMapperControl control_;
   MapperMessages messages_;
   kt::Signal reset_;

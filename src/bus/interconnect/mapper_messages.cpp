@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <iomanip>
 #include <iostream>
-#include <span>
 
 namespace tq {
 
@@ -20,6 +19,7 @@ std::string_view nameOf(Texts modes, uint32_t mode) { return mode == 0 ? "error"
 }  // namespace
 
 MapperMessages::Modes MapperMessages::readModes(kt::Component& mapper, const kt::Params& params) {
+  if (params.size() == 0) return {Forward, Forward, Forward, Forward};
   std::string faults;
   auto read = [&](const char* name, Texts modes) -> uint32_t {
     std::string text;
@@ -61,7 +61,7 @@ MapperMessages::Modes MapperMessages::readModes(kt::Component& mapper, const kt:
 }
 
 MapperMessages::MapperMessages(kt::Component& mapper, const kt::Params& params, TQBusMapperControl& control,
-                               std::deque<Bus>& inputs, std::deque<Bus>& outputs)
+                               std::span<Bus> inputs, std::span<Bus> outputs)
     : DVMNode(mapper.getHierarchicalName()),
       control_(control),
       inputs_(inputs),

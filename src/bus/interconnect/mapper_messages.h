@@ -8,7 +8,7 @@
 //   "handle"     the controller gets them, and may pass them on
 #pragma once
 
-#include <deque>
+#include <span>
 
 #include "bus/dvm/node.h"
 #include "framework/component.h"
@@ -20,7 +20,7 @@ namespace tq {
 class MapperMessages final : private DVMNode {
  public:
   MapperMessages(kt::Component& mapper, const kt::Params& params, TQBusMapperControl& control,
-                 std::deque<Bus>& inputs, std::deque<Bus>& outputs);
+                 std::span<Bus> inputs, std::span<Bus> outputs);
 
   /// Finds the neighbours in the network of maintenance messages. Ends the program when nobody handles what
   /// the controller is to handle.
@@ -45,8 +45,7 @@ class MapperMessages final : private DVMNode {
                                                      DVM::Message& message) override;
 
   TQBusMapperControl& control_;
-  std::deque<Bus>& inputs_;
-  std::deque<Bus>& outputs_;
+  const std::span<Bus> inputs_, outputs_;
   const Modes modes_;
   bool hasSearched_ = false;
 };
