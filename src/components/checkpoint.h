@@ -48,6 +48,8 @@ class SerializationInterface {
   SerializationInterface(kt::JSONValue& document, bool saving) : current_(&document), saving_(saving) {}
 
   bool isSaving() const { return saving_; }
+  /// True while an older checkpoint is restored that doesn't have the member.
+  bool lacks(std::string_view name) const { return !saving_ && !current_->has(name); }
 
   template <class T>
   void field(std::string_view name, T& value) {
@@ -61,7 +63,7 @@ class SerializationInterface {
   /// For a member that older checkpoints lack.
   template <class T>
   void field(std::string_view name, T& value, T otherwise) {
-    if (saving_ || current_->has(name)) return field(name, value);
+    if (!lacks(name)) return field(name, value);
     value = std::move(otherwise);
   }
 

@@ -150,7 +150,7 @@ void T::onBuilt() {
 void T::serialize(cp::SerializationInterface& state) {
   auto points = [&state](const char* name, WakeUps& wakeUps) {
     std::vector<uint64_t> counts(wakeUps.counts.begin(), wakeUps.counts.end());
-    state.field(name, counts);
+    state.field(name, counts, {});
     wakeUps.counts = {counts.begin(), counts.end()};
   };
   // A count of real time goes on from where it was, however long the checkpoint has been lying about.
@@ -159,16 +159,16 @@ void T::serialize(cp::SerializationInterface& state) {
     state.field("cntcr", control_);
     state.field("cntsr", status_);
     state.field("cntfid0", frequency_);
-    state.field("cntscr", scale_);
+    state.field("cntscr", scale_, 0u);
   });
   state.object("internal", [&] {
     state.field("savedcountvalue", stoppedAt);
     state.field("lowwatermark", atLeast_);
-    state.field("activescale", activeScale_);
-    state.field("scaledfrom", scaledFrom_);
+    state.field("activescale", activeScale_, kUnscaled);
+    state.field("scaledfrom", scaledFrom_, uint64_t{0});
     findChild("timer")->serializeState("timer", &state);
     findChild("signalTimer")->serializeState("signal_timer", &state);
-    findChild("eventTimer")->serializeState("event_timer", &state);
+    if (!state.lacks("event_timer")) findChild("eventTimer")->serializeState("event_timer", &state);
     points("signalcbpoints", signals_);
     points("eventcbpoints", events_);
   });
