@@ -60,8 +60,22 @@ void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& 
 }
 
 tq::RouteTables& BusAccess::routesOf(const Access& access, bool debug) {
+  const uint32_t page = access.address / tq::kPageSize;
+  const uint32_t key = page << 4 | access.privileged | (access.kind == Access::Kind::Fetch) << 1 |
+                       access.exclusive << 2 | debug << 3;
+  Recent& recent = recent_[page % recent_.size()];
+  if (recent.key == key) return *recent.routes;
+  bool holdsForPage = false;
+  tq::RouteTables& found = findRoutes(access, debug, holdsForPage);
+  if (holdsForPage) recent = {key, &found};
+  return found;
+}
+
+tq::RouteTables& BusAccess::findRoutes(const Access& access, bool debug, bool& holdsForPage) {
   const bool expansion = isExpansion(access.address), fetch = access.kind == Access::Kind::Fetch;
   const AttributedRegion* region = regions_.find(access.address);
+  const tq::Range page = tq::Range::page(access.address);
+  holdsForPage = region && region->contains(page.first) && region->contains(page.last);
   const bool nonSecure = region && region->isAccessedNonSecure();
   tq::RouteTables*& known = routes_[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
                                     access.exclusive << 4 | debug << 5];
@@ -79,11 +93,20 @@ tq::RouteTables& BusAccess::routesOf(const Access& access, bool debug) {
 
 Outcome BusAccess::transfer(Access& access) {
   tq::RouteTables& routes = routesOf(access);
-  lastRoutes_ = &routes;
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
-  return outcomeOf(access.kind == Access::Kind::Write ? routes.write.access(access.address, record)
-                                                      : routes.read.access(access.address, record));
+  const uint32_t page = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
+  const uint8_t* host;
+  Tx_Result result;
+  if (access.kind == Access::Kind::Write) {
+    result = routes.write.access(access.address, record);
+    host = routes.write.direct(page, 1);
+  } else {
+    result = routes.read.access(access.address, record);
+    host = routes.read.direct(page, 1);
+  }
+  if (!access.exclusive) access.page = reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
+  return outcomeOf(result);
 }
 
 Outcome BusAccess::change(Access& access, Operation instruction) {
@@ -101,15 +124,6 @@ Outcome BusAccess::change(Access& access, Operation instruction) {
     return Outcome::NotServed;
   }
   return outcomeOf(operation.response);
-}
-
-Window BusAccess::window(const Access& access) const {
-  if (access.exclusive) return {};
-  const bool write = access.kind == Access::Kind::Write;
-  const uint32_t first = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
-  const uint8_t* host = write ? lastRoutes_->write.direct(first, 1) : lastRoutes_->read.direct(first, 1);
-  return {first, static_cast<uint32_t>(first + tq::kPageSize - 1),
-          reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host)), !write, write};
 }
 
 /// Naturally aligned accesses of at most `unit` bytes, until one fails.

@@ -27,8 +27,6 @@ class BusAccess {
 
   Outcome transfer(Access& access);
   Outcome change(Access& access, Operation operation);
-  /// The direct way to what the last transfer has reached.
-  Window window(const Access& access) const;
 
   /// Accesses of a debugger: they pass the protection of the bus and never wait. Each answers the bytes done.
   size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
@@ -36,10 +34,14 @@ class BusAccess {
 
   /// The bus map has changed.
   void forgetRoutes() { pagesWithoutAtomics_.fill(kNoPage); }
-  void forgetAttribution(uint32_t first, uint32_t last) { regions_.forget({first, last}); }
+  void forgetAttribution(uint32_t first, uint32_t last) {
+    regions_.forget({first, last});
+    recent_.fill({});
+  }
 
  private:
   tq::RouteTables& routesOf(const Access& access, bool debug = false);
+  tq::RouteTables& findRoutes(const Access& access, bool debug, bool& holdsForPage);
   bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
@@ -52,7 +54,11 @@ class BusAccess {
   KnownRegions regions_{
       [this](uint64_t address, AttributedRegion& region) { return askAttribution(address, region); }};
   std::array<uint32_t, 16> pagesWithoutAtomics_;  // so that no atomic instruction asks there again
-  tq::RouteTables* lastRoutes_ = nullptr;
+  struct Recent {
+    uint32_t key = ~0u;  // the page and the kind of access
+    tq::RouteTables* routes = nullptr;
+  };
+  std::array<Recent, 16> recent_;
   std::array<tq::RouteTables*, 64> routes_{};  // by the bits that tell accesses apart
 };
 

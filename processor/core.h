@@ -32,6 +32,9 @@ struct Access {
   bool privileged = true;
   bool exclusive = false;
   uint32_t data = 0;  // as read, or to be written
+  /// The answer of memory: where the host has the whole page, for later accesses of this kind until the page
+  /// is invalidated.
+  std::byte* page = nullptr;
 };
 
 enum class Outcome : uint8_t {
@@ -42,15 +45,6 @@ enum class Outcome : uint8_t {
   NotServed,        // the memory leaves the change to the core
 };
 
-/// Host memory that stands for a range of target addresses until that range is invalidated.
-struct Window {
-  uint32_t first = 0;
-  uint32_t last = 0;
-  std::byte* host = nullptr;  // of `first`; null if there is no direct access
-  bool readable = false;
-  bool writable = false;
-};
-
 /// What lies around the core: the bus, and whoever serves its semihosting calls.
 class Surroundings {
  public:
@@ -58,8 +52,6 @@ class Surroundings {
   /// Lets memory perform an atomic instruction in one request. `data` brings the operand and takes back the
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
-  /// The direct way to what `access` has just reached.
-  virtual Window window(const Access& access) = 0;
   /// The target calls its host: the operation stands in a0, its parameter in a1, the answer goes to a0.
   virtual void semihostingCall() = 0;
 
@@ -245,10 +237,10 @@ class Core {
   Outcome transfer(Access& access);
   Outcome changeOutside(Access& access, Operation operation);
   bool transferOrTrap(Access& access, Cause onFault);
-  bool accessInterrupts(Access& access);
+  Outcome accessInterrupts(Access& access);
   void reportFetch(const Op& op);
   void reportAccess(const Op& op);
-  void openPage(const Access& access, const Window& window);
+  void openPage(const Access& access);
   void checkWatchpoints(const Access& access);
 
   // Decoded code.

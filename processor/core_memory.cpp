@@ -6,6 +6,15 @@
 #include "decoded_code.h"
 
 namespace pexim {
+namespace {
+
+/// Whether the core-local interruptor or the interrupt controller has the address.
+bool isOfInterrupts(uint32_t address) {
+  return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
+         address - InterruptController::kBase < InterruptController::kSize;
+}
+
+}  // namespace
 
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
   const uint32_t offset = address & 0x0fffffff;
@@ -29,15 +38,13 @@ void Core::invalidate(uint32_t first, uint32_t last) {
 }
 
 /// Lets later accesses to the page of `access` use its host memory directly.
-void Core::openPage(const Access& access, const Window& window) {
+void Core::openPage(const Access& access) {
   const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
-  if (!window.host || window.first > first || window.last < last) return;
   for (const Watchpoint& watchpoint : watchpoints_)
     if (watchpoint.first <= last && watchpoint.last >= first) return;
-  const uintptr_t host = reinterpret_cast<uintptr_t>(window.host) - window.first;
   Context::Page& page = context_->pages[first >> Context::kPageBits];
-  if (window.readable) page.read = host;
-  if (window.writable) page.write = host;
+  (access.kind == Access::Kind::Write ? page.write : page.read) =
+      reinterpret_cast<uintptr_t>(access.page) - first;
   openPages_.insert(first >> Context::kPageBits);
 }
 
@@ -56,34 +63,27 @@ Outcome Core::transfer(Access& access) {
       std::memcpy(memory, &access.data, access.size);
     else
       std::memcpy(&access.data, memory, access.size);
-    if (access.kind != Access::Kind::Fetch) {
-      const uint32_t first = access.address & ~(kMemorySize - 1);
-      openPage(access, {first, first + kMemorySize - 1, localMemory(first, kMemorySize), true, true});
-    }
-    return Outcome::Done;
+    access.page = memory - access.address % Context::kPageSize;
+  } else {
+    if (isOfInterrupts(access.address)) return accessInterrupts(access);
+    wasReset_ = false;
+    const Outcome outcome = surroundings_.transfer(access);
+    if (wasReset_) return Outcome::Abandoned;
+    if (outcome != Outcome::Done) return outcome;
   }
-  if (accessInterrupts(access)) return Outcome::Done;
-
-  wasReset_ = false;
-  const Outcome outcome = surroundings_.transfer(access);
-  if (wasReset_) return Outcome::Abandoned;
-  if (outcome == Outcome::Done && access.kind != Access::Kind::Fetch)
-    openPage(access, surroundings_.window(access));
-  return outcome;
+  if (access.page && access.kind != Access::Kind::Fetch) openPage(access);
+  return Outcome::Done;
 }
 
 /// Own memory and the interrupt controllers leave the change to the core.
 Outcome Core::changeOutside(Access& access, Operation operation) {
-  if (localMemory(access.address, access.size) ||
-      access.address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
-      access.address - InterruptController::kBase < InterruptController::kSize)
-    return Outcome::NotServed;
+  if (localMemory(access.address, access.size) || isOfInterrupts(access.address)) return Outcome::NotServed;
   wasReset_ = false;
   const Outcome outcome = surroundings_.change(access, operation);
   return wasReset_ ? Outcome::Abandoned : outcome;
 }
 
-bool Core::accessInterrupts(Access& access) {
+Outcome Core::accessInterrupts(Access& access) {
   if (access.address - LocalInterruptor::kBase < LocalInterruptor::kSize) {
     const uint32_t offset = access.address - LocalInterruptor::kBase;
     uint64_t now = time();
@@ -94,18 +94,15 @@ bool Core::accessInterrupts(Access& access) {
     } else {
       access.data = local_.read(offset, now);
     }
-    return true;
-  }
-  if (access.address - InterruptController::kBase < InterruptController::kSize) {
+  } else {
     const uint32_t offset = access.address - InterruptController::kBase;
     if (access.kind == Access::Kind::Write)
       controller_.write(offset, access.data);
     else
       access.data = controller_.read(offset);
     leave_ = true;
-    return true;
   }
-  return false;
+  return Outcome::Done;
 }
 
 bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {

@@ -76,7 +76,7 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
       instruction = at;
       return false;
     }
-    if (!localMemory(at, 2) && !surroundings_.window(access).host) lasting = false;
+    if (!access.page) lasting = false;
     instruction |= (access.data & 0xffff) << (at == address ? 0 : 16);
     return true;
   };

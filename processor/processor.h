@@ -109,7 +109,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override;
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
-  Window window(const Access& access) override { return bus.window(access); }
   void semihostingCall() override { semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   size_t read(std::span<char> buffer) override { return console_->read(buffer); }

@@ -20,13 +20,12 @@ bool Core::loadOrStore(const Op& op) {
   Access access{.address = x[op.rs1] + op.immediate, .privileged = context_->dataPrivileged};
   if (write) access.kind = Access::Kind::Write, access.data = x[op.rs2];
   access.size = sizeOf(op.operation);
-  if (access.address % access.size) {
+  if (access.address & (access.size - 1)) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
   }
   if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
-  const Context::Page& page = context_->pages[access.address >> Context::kPageBits];
-  op.isOutside = !(write ? page.write : page.read);
+  op.isOutside = !access.page;
   if (!write) x[op.rd] = extend(op.operation, access.data);
   return true;
 }

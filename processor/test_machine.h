@@ -61,10 +61,8 @@ class TestMachine : private Surroundings, private Host {
       std::memcpy(host, &access.data, access.size);
     else
       std::memcpy(&access.data, host, access.size);
+    if (direct) access.page = memory;
     return Outcome::Done;
-  }
-  Window window(const Access&) override {
-    return {kOutside, kOutside + sizeof memory - 1, direct ? memory : nullptr, true, true};
   }
   void semihostingCall() override { semihosting_.call(); }
 

@@ -19,7 +19,7 @@ class RandomProgram {
   static constexpr int kLength = 40;
   static constexpr int kChanging = 8;  // instructions at the start that replace each other
 
-  explicit RandomProgram(uint32_t seed) : random_(seed) {
+  explicit RandomProgram(uint32_t seed) : random_(seed), changesItself_(seed % 4 == 0) {
     while (words.size() < kLength) add();
     words.push_back(jump(0x6f, words.size()));
     // The trap handler goes on behind the instruction that has trapped.
@@ -64,7 +64,7 @@ class RandomProgram {
         if (below(2)) return words.push_back(jump(0x6f | rd, words.size()));
         return words.push_back(0x67 | rd | below(kLength) * 4 << 20);  // jalr rd, TARGET(zero)
       default:
-        if (words.size() < kChanging) return;
+        if (!changesItself_ || words.size() < kChanging) return;
         // One of the first instructions takes the place of another one.
         const uint32_t place = below(kChanging) * 4;
         words.push_back(load(rd, 0x2003, kDataBase, kCopy + below(kChanging) * 4));
@@ -93,6 +93,7 @@ class RandomProgram {
   }
 
   std::mt19937 random_;
+  const bool changesItself_;  // which makes all its code be forgotten
 };
 
 TEST(Translator, RunsLikeSingleInstructions) {
