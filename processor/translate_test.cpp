@@ -11,7 +11,8 @@ namespace pexim {
 namespace {
 
 constexpr uint32_t kData = 0x20001000, kCopy = 64, kFence = 0x100f;
-constexpr int kDataBase = 28, kDeviceBase = 29, kLastRegister = 27;  // programs change those up to the last
+// Programs change the registers up to the last, and the one that only ever holds an instruction.
+constexpr int kLastRegister = 26, kInstruction = 27, kDataBase = 28, kDeviceBase = 29;
 
 /// Writes random programs of everything that is translated, and of what interrupts it.
 class RandomProgram {
@@ -67,8 +68,8 @@ class RandomProgram {
         if (!changesItself_ || words.size() < kChanging) return;
         // One of the first instructions takes the place of another one.
         const uint32_t place = below(kChanging) * 4;
-        words.push_back(load(rd, 0x2003, kDataBase, kCopy + below(kChanging) * 4));
-        words.push_back(store(rd << 13, 0x2023, 0, place));
+        words.push_back(load(kInstruction << 7, 0x2003, kDataBase, kCopy + below(kChanging) * 4));
+        words.push_back(store(kInstruction << 20, 0x2023, 0, place));
         words.push_back(kFence);
     }
   }
@@ -104,6 +105,7 @@ TEST(Translator, RunsLikeSingleInstructions) {
     std::mt19937 random(seed);
     std::array<uint32_t, 32> values{};
     for (int i = 1; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
+    values[kInstruction] = 0x13;
     values[kDataBase] = kData;
     values[kDeviceBase] = TestMachine::kOutside + 0x800;
     const uint64_t lead = [&] {
