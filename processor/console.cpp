@@ -55,14 +55,14 @@ bool Console::tellDebuggers(std::string_view text) {
   return taken != kUntouched;
 }
 
-size_t Console::read(std::span<char> buffer) {
+std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& stops) {
   flush();
   if (input)
     if (const auto count = input(buffer)) return std::min(*count, buffer.size());
   uint32_t count = kUntouched;
   debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
-  return count == kUntouched ? kt::HostConsole::instance().read(buffer)
-                             : std::min<size_t>(count, buffer.size());
+  if (count != kUntouched) return std::min<size_t>(count, buffer.size());
+  return kt::HostConsole::instance().read(buffer, stops);
 }
 
 size_t Console::readFile(uint32_t file, std::span<char> buffer) {

@@ -29,8 +29,8 @@ class Console {
   void flush();
   bool holdsText() const { return !text_.empty(); }
 
-  /// Waits for input and returns how many characters came; 0 at its end.
-  size_t read(std::span<char> buffer);
+  /// Waits for input and returns how many characters came; 0 at its end, nothing if the run is to stop first.
+  std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& stops);
 
   /// Files are the debuggers': the number of an open one, or eslapi::kNone if nobody has it.
   uint32_t openFile(const std::string& name) { return debuggers_.appliOpen(name.c_str(), "rb"); }

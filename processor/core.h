@@ -53,7 +53,8 @@ class Surroundings {
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
   /// The target calls its host: the operation stands in a0, its parameter in a1, the answer goes to a0.
-  virtual void semihostingCall() = 0;
+  /// False: there is none yet, and the call comes again when the core runs on.
+  virtual bool semihostingCall() = 0;
 
  protected:
   ~Surroundings() = default;

@@ -219,6 +219,12 @@ void Processor::write(Stream stream, std::string_view text) {
   console_->write(stream, text);
 }
 
+std::optional<size_t> Processor::read(std::span<char> buffer) {
+  const auto count = console_->read(buffer, [this] { return pauseRequested_; });
+  if (!count) core.stop();
+  return count;
+}
+
 std::optional<uint32_t> Processor::openFile(const std::string& name) {
   const uint32_t file = console_->openFile(name);
   return file == eslapi::kNone ? std::nullopt : std::optional(file);
@@ -288,7 +294,8 @@ void Processor::runQuantum() {
   isExecuting_ = false;
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
-  if (reached > now) scheduler_.wait(reached - now);
+  // A core that the stop of the simulation has kept from its next instruction lets the others go on, too.
+  if (reached > now || stop == Stop::Requested) scheduler_.wait(reached - std::min(now, reached));
   // What others hear of, they hear when simulated time has come as far as the program.
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);

@@ -109,9 +109,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override;
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
-  void semihostingCall() override { semihosting_.call(); }
+  bool semihostingCall() override { return semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
-  size_t read(std::span<char> buffer) override { return console_->read(buffer); }
+  std::optional<size_t> read(std::span<char> buffer) override;
   std::optional<uint32_t> openFile(const std::string& name) override;
   size_t readFile(uint32_t file, std::span<char> buffer) override { return console_->readFile(file, buffer); }
   void closeFile(uint32_t file) override { console_->closeFile(file); }

@@ -128,8 +128,9 @@ bool Core::breakpointInstruction(const Op& op) {
   if (op.length == 4 && fetch(pc - 4, before, lasting) && before == kBeforeCall &&
       fetch(pc + 4, after, lasting) && after == kAfterCall) {
     wasReset_ = false;
-    surroundings_.semihostingCall();
-    return !wasReset_;
+    if (surroundings_.semihostingCall()) return !wasReset_;
+    ++remaining_;  // nothing ran
+    return false;
   }
   trap(Cause::Breakpoint, pc);
   return false;

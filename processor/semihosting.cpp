@@ -44,13 +44,15 @@ constexpr uint32_t kLongestText = 1 << 20;
 
 }  // namespace
 
-void Semihosting::call() {
+bool Semihosting::call() {
   const uint32_t operation = core_.x[10], parameter = core_.x[11];
-  const auto result = host_.serveInstead(operation, parameter);
-  core_.x[10] = result ? *result : serve(operation, parameter);
+  auto result = host_.serveInstead(operation, parameter);
+  if (!result) result = serve(operation, parameter);
+  if (result) core_.x[10] = *result;
+  return result.has_value();
 }
 
-uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
+std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {
   const auto argument = [&](int index) { return word(parameter + 4 * index); };
   switch (operation) {
     case Open:
@@ -69,7 +71,9 @@ uint32_t Semihosting::serve(uint32_t operation, uint32_t parameter) {
       return read(argument(0), argument(1), argument(2));
     case ReadCharacter: {
       char character = 0;
-      return host_.read({&character, 1}) ? static_cast<uint8_t>(character) : kFailed;
+      const auto count = host_.read({&character, 1});
+      if (!count) return {};
+      return *count ? static_cast<uint8_t>(character) : kFailed;
     }
     case IsError:
       return static_cast<int32_t>(argument(0)) < 0;
@@ -158,10 +162,12 @@ uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
 }
 
 /// Returns how much was not read.
-uint32_t Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
+std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   std::string text(std::min(size, kLongestText), '\0');
   if (handle == InputHandle) {
-    text.resize(host_.read(text));
+    const auto count = host_.read(text);
+    if (!count) return {};
+    text.resize(*count);
   } else if (handle == FeaturesHandle) {
     text = kFeatures.substr(featuresRead_, text.size());
     featuresRead_ += text.size();

@@ -17,8 +17,9 @@ class Host {
  public:
   enum Stream { Input, Output, Error };
   virtual void write(Stream stream, std::string_view text) = 0;
-  /// Returns how many characters there were, up to the size of the buffer; 0 if none will come.
-  virtual size_t read(std::span<char> buffer) = 0;
+  /// Returns how many characters there were, up to the size of the buffer; 0 if none will come, and nothing
+  /// if the simulation stops first.
+  virtual std::optional<size_t> read(std::span<char> buffer) = 0;
   /// The result of a call that somebody else has served.
   virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
   virtual void exit(uint32_t code, const std::string& reason) = 0;
@@ -36,19 +37,20 @@ class Semihosting {
  public:
   Semihosting(Core& core, Host& host) : core_(core), host_(host) {}
 
-  /// Serves the call whose number and parameter stand in a0 and a1.
-  void call();
+  /// Serves the call whose number and parameter stand in a0 and a1. False: the simulation stops before there
+  /// is an answer.
+  bool call();
 
   std::string commandLine;
   uint64_t clockFrequency = 25'000'000;
 
  private:
-  uint32_t serve(uint32_t operation, uint32_t parameter);
+  std::optional<uint32_t> serve(uint32_t operation, uint32_t parameter);
   uint32_t open(const std::string& name, uint32_t mode);
   uint32_t close(uint32_t handle);
   std::optional<uint32_t>* findFile(uint32_t handle);
   uint32_t write(uint32_t handle, uint32_t address, uint32_t size);
-  uint32_t read(uint32_t handle, uint32_t address, uint32_t size);
+  std::optional<uint32_t> read(uint32_t handle, uint32_t address, uint32_t size);
   uint32_t fail(uint32_t reason);
 
   uint32_t word(uint32_t address);

@@ -64,10 +64,10 @@ class TestMachine : private Surroundings, private Host {
     if (direct) access.page = memory;
     return Outcome::Done;
   }
-  void semihostingCall() override { semihosting_.call(); }
+  bool semihostingCall() override { return semihosting_.call(); }
 
   void write(Stream, std::string_view text) override { output += text; }
-  size_t read(std::span<char>) override { return 0; }
+  std::optional<size_t> read(std::span<char>) override { return 0; }
   void exit(uint32_t code, const std::string&) override {
     exitCode = code;
     core.stop();

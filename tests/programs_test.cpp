@@ -1,6 +1,9 @@
 // Compiled target programs on the whole platform: what they print and how they end.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -50,8 +53,7 @@ INSTANTIATE_TEST_SUITE_P(
                             "Equal, interrupts: 1, errors: 0\nDifferent, interrupts: 2, errors: 1\n", 0},
                     Program{"firmware/panel.elf --cyclelimit 2000000", "", 0},
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
-                    Program{"tests/programs/timing.elf", "", 0},
-                    Program{"tests/programs/atomics.elf", "", 7},
+                    Program{"tests/programs/timing.elf", "", 0}, Program{"tests/programs/atomics.elf", "", 7},
                     Program{"tests/programs/atomics.elf -C zep_kalu2_board.stub0.enable_atomic_ops=1", "", 0},
                     Program{"firmware/power.elf", "Start 1\nStart 2\nStart 3\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
@@ -108,6 +110,21 @@ TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {
   const Outcome echo = run("processor/programs/O2/console.elf <<'END' 2>&1\none\n\n\xff END\nEND\nexit $? #");
   EXPECT_NE(echo.output.find(std::string("> one\n\n\xff END\na\0b", 16)), std::string::npos) << echo.output;
   EXPECT_EQ(echo.exitCode, 0);
+}
+
+TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
+  const kt::TestFolder folder;
+  const std::string input = folder / "input";
+  ASSERT_EQ(mkfifo(input.c_str(), 0600), 0);
+  const int silence = open(input.c_str(), O_RDWR);
+  const Outcome stopped = run("processor/programs/O2/console.elf -s " + folder.path.string() + " <" + input +
+                              " 2>&1 & sleep 1; kill $!; wait $!; exit $? #");
+  close(silence);
+  EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't met an end of its input
+  EXPECT_EQ(stopped.exitCode, 2);
+  const Outcome resumed = run("-r " + folder.path.string() + " <<'END' 2>&1\none\nEND\nexit $? #");
+  EXPECT_TRUE(resumed.output.ends_with(std::string("one\na\0b", 7))) << resumed.output;
+  EXPECT_EQ(resumed.exitCode, 0);
 }
 
 }  // namespace

@@ -34,19 +34,19 @@ void HostConsole::write(std::string_view bytes) {
   std::fflush(stdout);
 }
 
-size_t HostConsole::read(std::span<char> buffer) {
+std::optional<size_t> HostConsole::read(std::span<char> buffer, const std::function<bool()>& stops) {
   if (buffer.empty()) return 0;
-  if (!hasInput()) waitForInput();
+  if (!hasInput()) waitForInput(stops);
   while (hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
-    if (errno != EINTR && errno != EAGAIN) break;
+    if (errno != EINTR && errno != EAGAIN) return 0;
   }
-  return 0;
+  return {};
 }
 
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
-void HostConsole::waitForInput() {
+void HostConsole::waitForInput(const std::function<bool()>& stops) {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
@@ -57,7 +57,7 @@ void HostConsole::waitForInput() {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came.load(); });
+  tasks.serveUntil([&] { return came || stops(); });
   const uint64_t one = 1;
   if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
 }

@@ -2,6 +2,8 @@
 // takes part.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -15,14 +17,14 @@ class HostConsole {
   /// Writes bytes, zeros included, and doesn't keep them back.
   void write(std::string_view bytes);
 
-  /// Waits for input, at most until the run is to end, and meanwhile serves clients, debuggers and the
-  /// window. Returns how many characters came: a line from a terminal, what there is from elsewhere, 0 at the
-  /// end.
-  size_t read(std::span<char> buffer);
+  /// Waits for input, and meanwhile serves clients, debuggers and the window. Returns how many characters
+  /// came: a line from a terminal, what there is from elsewhere, 0 at the end; nothing when the run is to end
+  /// or `stops` holds first.
+  std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& stops);
 
  private:
   HostConsole() = default;
-  void waitForInput();
+  void waitForInput(const std::function<bool()>& stops);
 };
 
 }  // namespace kt
