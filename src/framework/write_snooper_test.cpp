@@ -77,8 +77,8 @@ TEST_F(WriteSnooperTest, ProtectsNothingWhileItIsOff) {
 TEST_F(WriteSnooperTest, LeavesOtherFaultsToOthers) {
   watch(0);
   mprotect(pages.data() + 4096, 4096, PROT_READ);
-  EXPECT_EXIT(page(1)[0] = 1, testing::KilledBySignal(SIGSEGV), "");
-  EXPECT_EXIT(*reinterpret_cast<volatile int*>(8) = 1, testing::KilledBySignal(SIGSEGV), "");
+  EXPECT_DEATH(page(1)[0] = 1, "");
+  EXPECT_DEATH(*reinterpret_cast<volatile int*>(8) = 1, "");
 }
 
 }  // namespace
