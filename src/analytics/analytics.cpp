@@ -46,9 +46,17 @@ Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
     say("Error message: " + errors);
     return;
   }
-  started_ = std::async(std::launch::async, [this] {
+  const char* const configDirectory = std::getenv("ZURN_LUMETRA_ANALYTICS_CONFIG_DIR");
+  const Setup setup{
+      find<analytics::DefaultConfigFilePath>("analytics_defaultConfigFilePath", "CONFIG_PATH"),
+      find<analytics::CreateAnalytics>("analytics_createAnalytics", "CREATE"),
+      find<analytics::SessionPolicy>("analytics_sendOncePerSession", "SEND_POLICY"),
+      !isLeftOut("SESSION"),
+      configDirectory ? configDirectory : "",
+  };
+  started_ = std::async(std::launch::async, [this, setup] {
     try {
-      return start();
+      return start(setup);
     } catch (const std::exception& error) {
       say(std::string("Can't start analytics library. Doing nothing. ") + error.what());
       return false;
@@ -64,39 +72,34 @@ Function* Analytics::find(const char* name, const char* part) const {
 }
 
 /// On a thread of its own, since the library may take its time.
-bool Analytics::start() {
+bool Analytics::start(const Setup& setup) {
   say("Initializing.");
-  const auto configPath =
-      find<analytics::DefaultConfigFilePath>("analytics_defaultConfigFilePath", "CONFIG_PATH");
-  if (!configPath) return false;
-  configDirectory_ = checkConfigDirectory(configPath(kProduct, kVersion.c_str()));
-  const auto perSession = find<analytics::SessionPolicy>("analytics_sendOncePerSession", "SEND_POLICY");
-  say(perSession ? "send policies supported. Using per session send policy."
-                 : "send policies unsupported. Using default always send policy.");
-  policy_ = perSession ? analytics::SendPolicy(perSession) : [](auto&...) { return true; };
-  if (const char* directory = std::getenv("ZURN_LUMETRA_ANALYTICS_CONFIG_DIR");
-      directory && configDirectory_.empty())
-    configDirectory_ = checkConfigDirectory(directory);
+  if (!setup.configPath) return false;
+  configDirectory_ = checkConfigDirectory(setup.configPath(kProduct, kVersion.c_str()));
+  say(setup.perSession ? "send policies supported. Using per session send policy."
+                       : "send policies unsupported. Using default always send policy.");
+  policy_ = setup.perSession ? analytics::SendPolicy(setup.perSession) : [](auto&...) { return true; };
+  if (configDirectory_.empty() && !setup.configDirectory.empty())
+    configDirectory_ = checkConfigDirectory(setup.configDirectory);
   if (configDirectory_.empty()) return false;
   if (std::ranges::find(kOwnPlatforms, platform_) == std::end(kOwnPlatforms)) platform_ = "Non-ZURN Platform";
   say("Version running is " + kVersion);
 
-  const auto create = find<analytics::CreateAnalytics>("analytics_createAnalytics", "CREATE");
-  if (!create) {
+  if (!setup.create) {
     say("Can't find analytics library. Doing nothing.");
     return false;
   }
   const analytics::ProductInformation product{
       kMaker,  kProduct,          kVersion.c_str(),        kPatch.c_str(),
       nullptr, platform_.c_str(), configDirectory_.c_str()};
-  analytics_ = create(product, kConfiguration, true, log_);
+  analytics_ = setup.create(product, kConfiguration, true, log_);
   if (!analytics_) {
     say("Can't start analytics library. Doing nothing.");
     return false;
   }
   say("Starting data gathering.");
   analytics_->startDataGathering();
-  if (!isLeftOut("SESSION")) session_ = analytics_->createTrackingSession();
+  if (setup.wantsSession) session_ = analytics_->createTrackingSession();
   if (!session_) return false;
   const auto& id = addDataPoint("PlatformInfo", "PlatformID", "ID of Platform");
   length_ = &addDataPoint("SimulationInfo", "SessionLength", "Session length in ms");

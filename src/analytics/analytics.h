@@ -37,9 +37,18 @@ class Analytics {
   bool sendEvent(const std::string& type, const std::string& value);
 
  private:
+  /// What the library offers and the user wants of it.
+  struct Setup {
+    analytics::DefaultConfigFilePath* configPath;
+    analytics::CreateAnalytics* create;
+    analytics::SessionPolicy* perSession;
+    bool wantsSession;
+    std::string configDirectory;
+  };
+
   explicit Analytics(std::string platform);
 
-  bool start();
+  bool start(const Setup& setup);
   std::string checkConfigDirectory(const std::string& path);
   const analytics::DataPoint& addDataPoint(const char* category, const std::string& name,
                                            const char* description);

@@ -10,7 +10,7 @@
 
 namespace analytics {
 
-// The texts live as long as the library's Analytics.
+// The texts live as long as the library's Analytics, these records only while it is made.
 struct Configuration {
   const char* collector;
   const char* project;
