@@ -404,6 +404,7 @@ TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
     for (const auto& [path, interface] : views) {
       auto* view = dynamic_cast<eslapi::KUMO*>(interface);
       if (!view || path.starts_with("top.cpu0")) continue;
+      if (path.ends_with("bus_bridge")) continue;  // counts traffic from the start on
       std::vector<eslapi::KUMORegDesc_t> descriptions(128);
       uint32_t count = 0, read = 0;
       view->KUMORegGetMap(0, 0, descriptions.size(), &count, descriptions.data());

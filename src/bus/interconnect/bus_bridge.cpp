@@ -39,6 +39,7 @@ const kt::ComponentType& TQBusBridge::type() {
       .description = "Bridge incoming transactions to a TQDevice port.",
       .kind = "Bus",
       .version = "1.0",
+      .firstParameterId = 0,
       .parameters =
           {{"min-range-to-cache", &T::minRangeToCache_, kPageSize,
             "Smallest range of host memory that is remembered, in bytes; at least 4096"},

@@ -92,6 +92,7 @@ const kt::ComponentType& TQBusLogger::type() {
     kt::ComponentType logger = describe({.name = "TQBusLogger",
                                          .description = "Bus Logger",
                                          .kind = "Bus",
+                                         .firstParameterId = 0,
                                          .parameters = {{"trace_snoops", &TQBusLogger::traceSnoops_, false,
                                                          "Enable tracing of KWO snoop requests"},
                                                         {"trace_debug", &TQBusLogger::traceDebug_, false,

@@ -93,7 +93,8 @@ void KUMOBase::declareLater(std::function<void()> declare) {
 }
 
 void KUMOBase::describeGroup(const std::string& name, const std::string& description) {
-  declared().registers.describeGroup(name, description);
+  if (!pending_.empty()) return declareLater([=, this] { describeGroup(name, description); });
+  declarations_.registers.describeGroup(name, description);
 }
 
 bool KUMOBase::AddRegister(RegisterInfo info, DebugAccess access) {
