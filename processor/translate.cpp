@@ -395,6 +395,12 @@ class Writer {
   bool loops_ = false;
 };
 
+/// An instruction that can't be written is missing in the code.
+struct Faults final : asmjit::ErrorHandler {
+  void handleError(asmjit::Error, const char*, asmjit::BaseEmitter*) override { any = true; }
+  bool any = false;
+};
+
 /// Keeps its memory mapped twice, so that no page can be written and run at the same address.
 class HostTranslator final : public Translator {
  public:
@@ -402,12 +408,14 @@ class HostTranslator final : public Translator {
 
   Op::Handler translate(const Op* block) override {
     asmjit::CodeHolder code;
+    Faults faults;
     code.init(runtime_.environment());
+    code.setErrorHandler(&faults);
     Writer writer(core_, block, code);
     if (!writer.isWorthIt()) return nullptr;
     writer.write();
     Op::Handler handler = nullptr;
-    if (runtime_.add(&handler, &code) != asmjit::kErrorOk) return nullptr;
+    if (faults.any || runtime_.add(&handler, &code) != asmjit::kErrorOk) return nullptr;
     size_ += code.codeSize();
     return handler;
   }
