@@ -225,6 +225,7 @@ class Core {
   void chooseContext();
 
   // Rare instructions. False: the instruction trapped or jumped, or a reset came; `pc` is where to go on.
+  template <Operation o>
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
   bool system(const Op& op);

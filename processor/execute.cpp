@@ -68,6 +68,13 @@ struct Execute {
     return next(core, op + 1, remaining, context);
   }
 
+  /// Runs a load or store that needs more than a host pointer.
+  template <Operation o>
+  static void accessOutside(Core& core, const Op* op, int64_t remaining, Context& context) {
+    if constexpr (isLoad(o) || isStore(o))
+      return outside<&Core::loadOrStore<o>>(core, op, remaining, context);
+  }
+
   static void jump(Core& core, const Op* op, int64_t remaining, Context& context) {
     remaining -= op->position;
     const Op* target = op->target;
@@ -133,7 +140,7 @@ struct Execute {
       return next(core, known.op, remaining, context);
     } else {
       if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
-        return outside<&Core::loadOrStore>(core, op, remaining, context);
+        return accessOutside<o>(core, op, remaining, context);
     }
     return next(core, op + 1, remaining, context);
   }
@@ -177,7 +184,7 @@ struct Execute {
   static void two(Core& core, const Op* op, int64_t remaining, Context& context) {
     uint32_t result = 0;
     if (!simple<o, false>(core, op, context, result)) [[unlikely]]
-      return outside<&Core::loadOrStore>(core, op, remaining, context);
+      return accessOutside<o>(core, op, remaining, context);
     return last<then, chained>(core, op + 1, remaining, context, result);
   }
 };

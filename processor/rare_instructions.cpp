@@ -15,20 +15,32 @@ constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 }  // namespace
 
+template <Operation o>
 bool Core::loadOrStore(const Op& op) {
-  const bool write = isStore(op.operation);
-  Access access{.address = x[op.rs1] + op.immediate, .privileged = context_->dataPrivileged};
-  if (write) access.kind = Access::Kind::Write, access.data = x[op.rs2];
-  access.size = sizeOf(op.operation);
-  if (access.address & (access.size - 1)) {
+  constexpr bool write = isStore(o);
+  Access access{.address = x[op.rs1] + op.immediate,
+                .size = sizeOf(o),
+                .kind = write ? Access::Kind::Write : Access::Kind::Read,
+                .privileged = context_->dataPrivileged};
+  if (write) access.data = x[op.rs2];
+  if (access.address % sizeOf(o)) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
   }
   if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
   op.isOutside = !access.page;
-  if (!write) x[op.rd] = extend(op.operation, access.data);
+  if (!write) x[op.rd] = extend(o, access.data);
   return true;
 }
+// For the handlers.
+template bool Core::loadOrStore<Operation::lb>(const Op&);
+template bool Core::loadOrStore<Operation::lh>(const Op&);
+template bool Core::loadOrStore<Operation::lw>(const Op&);
+template bool Core::loadOrStore<Operation::lbu>(const Op&);
+template bool Core::loadOrStore<Operation::lhu>(const Op&);
+template bool Core::loadOrStore<Operation::sb>(const Op&);
+template bool Core::loadOrStore<Operation::sh>(const Op&);
+template bool Core::loadOrStore<Operation::sw>(const Op&);
 
 bool Core::atomic(const Op& op) {
   Access access{.address = x[op.rs1], .privileged = context_->dataPrivileged, .exclusive = true};
