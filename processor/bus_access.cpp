@@ -95,18 +95,16 @@ Outcome BusAccess::transfer(Access& access) {
   tq::RouteTables& routes = routesOf(access);
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
                                 .widthCode = std::countr_zero(access.size)};
-  const uint32_t page = access.address & ~static_cast<uint32_t>(tq::kPageSize - 1);
-  const uint8_t* host;
-  Tx_Result result;
-  if (access.kind == Access::Kind::Write) {
-    result = routes.write.access(access.address, record);
-    host = routes.write.direct(page, 1);
-  } else {
-    result = routes.read.access(access.address, record);
-    host = routes.read.direct(page, 1);
-  }
-  if (!access.exclusive) access.page = reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
-  return outcomeOf(result);
+  const auto run = [&](auto& table) {
+    const Tx_Result result = table.access(access.address, record);
+    const bool isMemory = record.directReadPtr || record.directWritePtr;
+    if (isMemory && !access.exclusive) {
+      const uint8_t* host = table.direct(tq::Range::page(access.address).first, 1);
+      access.page = reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
+    }
+    return outcomeOf(result);
+  };
+  return access.kind == Access::Kind::Write ? run(routes.write) : run(routes.read);
 }
 
 Outcome BusAccess::change(Access& access, Operation instruction) {

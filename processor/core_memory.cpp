@@ -117,12 +117,14 @@ bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
 
 bool Core::transferOrTrap(Access& access, Cause onFault) {
   const Outcome outcome = transfer(access);
+  if (outcome == Outcome::Done) {
+    if (!watchpoints_.empty()) checkWatchpoints(access);
+    return true;
+  }
   // Only a store can lose a reservation; an exclusive load fails where nobody keeps reservations.
   if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
     trap(onFault, access.address);
-  if (outcome != Outcome::Done) return false;
-  checkWatchpoints(access);
-  return true;
+  return false;
 }
 
 bool Core::readMemory(uint32_t address, std::span<std::byte> to) {

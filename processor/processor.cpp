@@ -475,11 +475,12 @@ bool Processor::letTimeFollow() {
 }
 
 Outcome Processor::transfer(Access& access) {
-  if (access.kind == Access::Kind::Write && !letTimeFollow()) return Outcome::Abandoned;
+  if (access.kind != Access::Kind::Write) return bus.transfer(access);
+  if (!letTimeFollow()) return Outcome::Abandoned;
   const Outcome outcome = bus.transfer(access);
   // A write may have set off an event that is due before the core's quantum ends. A cycle later all that
   // follows from it has happened.
-  if (access.kind == Access::Kind::Write && frequency_ > 0) {
+  if (frequency_ > 0) {
     const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
     core.runUntil(clockCycle_ + kt::ticksToCycles(due - clockTime_, frequency_, scheduler_) + 1);
   }
