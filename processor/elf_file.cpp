@@ -59,8 +59,10 @@ Program readElf(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   std::vector<char> bytes;
   char piece[1 << 16];
-  while (file.read(piece, sizeof piece), file.gcount() > 0)
+  while (file.read(piece, sizeof piece), file.gcount() > 0) {
     bytes.insert(bytes.end(), piece, piece + file.gcount());
+    if (!Image(std::as_bytes(std::span(bytes)), path).isElf()) break;  // a device may have no end
+  }
   const auto image = std::as_bytes(std::span(bytes));
   if (!file.is_open() || file.bad()) Image(image, path).fail("can't be read", Fault::Unreadable);
   return readElf(image, path);

@@ -60,6 +60,7 @@ TEST_F(ElfFile, NamesTheFaultOfABadFile) {
   segment(loaded[1]).p_paddr = segment(loaded[0]).p_paddr + 4;
   EXPECT_EQ(complaint(), "has segments that overlap at 0x10000004");
   EXPECT_THROW(readElf("/no/such/file"), std::runtime_error);
+  EXPECT_THROW(readElf("/dev/zero"), std::runtime_error) << "which has no end";
 }
 
 TEST_F(ElfFile, SurvivesEveryKindOfDamage) {

@@ -7,7 +7,6 @@ constexpr uint32_t kCompareLow = 0x4000, kCompareHigh = 0x4004, kTimeLow = 0xbff
 
 constexpr uint32_t kPendingBits = 0x1000, kEnableBits = 0x2000, kThresholdRegister = 0x200000,
                    kClaimRegister = 0x200004;
-constexpr uint32_t kHighestPriority = 7;
 
 uint64_t withLow(uint64_t whole, uint32_t low) { return (whole & ~uint64_t{0xffffffff}) | low; }
 uint64_t withHigh(uint64_t whole, uint32_t high) { return (whole & 0xffffffff) | uint64_t{high} << 32; }

@@ -27,6 +27,7 @@ class InterruptController {
  public:
   static constexpr uint32_t kBase = 0x0c000000, kSize = 0x04000000;
   static constexpr int kLines = 128;
+  static constexpr uint8_t kHighestPriority = 7;
 
   /// Forgets the settings and what is claimed; the lines keep their state.
   void reset();

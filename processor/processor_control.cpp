@@ -85,6 +85,8 @@ bool ProcessorControl::isInDebuggableState() {
 
 uint32_t ProcessorControl::interruptLineCount() { return InterruptController::kLines; }
 
+uint64_t ProcessorControl::highestInterruptPriority() { return InterruptController::kHighestPriority; }
+
 kt::CoreControl::InterruptLine ProcessorControl::interruptLine(uint32_t number) {
   const InterruptController::Line line = processor_.core.interruptLine(number);
   return {line.priority, line.enabled, line.pending, line.asserted};

@@ -32,6 +32,7 @@ class ProcessorControl final : public kt::CoreControl {
   bool isInDebuggableState() override;
 
   uint32_t interruptLineCount() override;
+  uint64_t highestInterruptPriority() override;
   InterruptLine interruptLine(uint32_t number) override;
   void setInterruptLine(uint32_t number, const InterruptLine& line) override;
 

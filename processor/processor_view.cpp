@@ -266,6 +266,7 @@ KUMODisassemblerStatus ProcessorView::Disassembler::GetDisassembly(KUMODisassemb
                                                                    KUMOAddress_t& nextAddr, uint32_t,
                                                                    uint32_t desiredCount) {
   nextAddr = address;
+  if (address.addr % 2 != 0) return KUMO_DISASSEMBLER_STATUS_NO_INSTRUCTION;
   for (uint32_t i = 0; i < desiredCount; ++i) {
     uint32_t word = 0;
     uint32_t read = 0;

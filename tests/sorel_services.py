@@ -57,6 +57,7 @@ assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions
 # Three steps, and what comes next.
 listen(1, "SOREL_SIMULATION_TIME_EVENT")
 start = call("disassembler_getDisassembly", spaceId=0, address=0x10000000, count=3, mode="Current")
+assert refused("disassembler_getDisassembly", spaceId=0, address=0x10000001, count=1, mode="Current")
 call("step_setup", steps=3, unit="instruction")
 sorel.call(0, "simulationTime_run")
 while sorel.event()["fields"]["RUNNING"]:
@@ -106,6 +107,7 @@ listen(cpu, "SOREL_SEMIHOSTING_CALL_EXTENSION", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_OUTPUT")
 listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
 assert call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]
+assert "error" in call("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
 call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
 output = b""
 try:

@@ -89,6 +89,7 @@ class CoreControl : public eslapi::KUInterface {
     bool asserted = false;  // by the device; it can't be changed here
   };
   virtual uint32_t interruptLineCount() = 0;
+  virtual uint64_t highestInterruptPriority() = 0;
   virtual InterruptLine interruptLine(uint32_t number) = 0;
   virtual void setInterruptLine(uint32_t number, const InterruptLine& line) = 0;
 

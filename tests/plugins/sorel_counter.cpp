@@ -29,7 +29,8 @@ struct Counter final : kt::GenericPlugin {
     resources.beginResourceGroup("Counter", "What the plug-in has counted.");
     auto& total = resources.addRegister("COUNT", 64, "All that was added so far.");
     total.read = [this](auto&, ResourceReadResult& result) { return result.data.push_back(count), E_ok; };
-    resources.addField(total, "ODD", 1, "Whether the number is odd.", 0);
+    resources.addField(total, "ODD", 1, "Whether the number is odd.", 0).read =
+        [this](auto&, ResourceReadResult& result) { return result.data.push_back(count % 2), E_ok; };
 
     // The last moment at which all components can be asked.
     const auto ending = instance->call<EventSourceInfo>(kEngineId, "event_getEventSource",

@@ -20,12 +20,15 @@ bool isInstructionCounter(const ResourceInfo& resource) {
 }  // namespace
 
 uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
+  constexpr std::chrono::seconds kPatience{1};  // with clients outside, which may be busy
+  std::map<uint64_t, Members> questions;
+  for (const auto& [instId, name] : caller.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList"))
+    questions[instId] = {{"group", "Simulation"}};
   uint64_t sum = 0;
   size_t count = 0;
-  for (const auto& [instId, name] : caller.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList")) {
+  for (const auto& [instId, answer] : caller.callAll("resource_getList", questions, kPatience)) {
     try {
-      for (const auto& resource :
-           caller.call<std::vector<ResourceInfo>>(instId, "resource_getList", {{"group", "Simulation"}})) {
+      for (const auto& resource : SorelU64JsonReader(answer.words()).read<std::vector<ResourceInfo>>()) {
         if (!isInstructionCounter(resource)) continue;
         const auto result =
             caller.call<ResourceReadResult>(instId, "resource_read", {{"rscIds", Words{resource.rscId}}});
@@ -35,7 +38,7 @@ uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
         }
         break;
       }
-    } catch (const SorelErrorException&) {  // most instances have no such group
+    } catch (const SorelErrorException&) {  // it has answered something else
     }
   }
   if (contributors) *contributors = count;

@@ -54,9 +54,9 @@ int32_t disassemble(KUMODisassembler& disassembler, const std::vector<KUMOMemSpa
   KUMOAddress_t next{space.memSpaceId, range.address};
   while (receiver.lines.size() < range.count && next.addr < range.maxAddr && next.addr <= space.maxAddress) {
     const KUMOAddress_t address = next;
-    if (disassembler.GetDisassembly(&receiver, address, next, mode, 1) != KUMO_DISASSEMBLER_STATUS_OK ||
-        next.addr == address.addr)
-      break;
+    const auto status = disassembler.GetDisassembly(&receiver, address, next, mode, 1);
+    if (status == KUMO_DISASSEMBLER_STATUS_NO_INSTRUCTION) return E_unaligned_access;
+    if (status != KUMO_DISASSEMBLER_STATUS_OK || next.addr == address.addr) break;
   }
   lines = std::move(receiver.lines);
   lines.push_back({next.addr, "", ""});

@@ -16,8 +16,8 @@ struct MemorySpaceInfo {
   std::string description;
   uint64_t minAddr = 0;
   uint64_t maxAddr = ~uint64_t{0};
-  uint64_t canonicalMsn = kNone;
-  std::string endianness;  // "little", "big", "variable" or "none"
+  uint64_t canonicalMsn = kNone;  // by the scheme that the property "memory.canonicalMsnScheme" names
+  std::string endianness;         // "little", "big", "variable" or "none"
   std::map<std::string, ValueInfo, std::less<>> attrib;
   SorelValueMap attribDefaults;
 
