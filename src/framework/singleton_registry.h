@@ -14,8 +14,7 @@ namespace kt {
 /// simulation, and each object that somebody uses is another. What nobody uses then is disposed of.
 ///
 ///   auto* shared = kt::SingletonRegistry::obtain(simulation);
-///   if (!shared->lookup("heat", true)) shared->registerObject("heat", new Heat,
-///   std::make_unique<EndHeat>());
+///   if (!shared->lookup("heat", true)) shared->registerObject("heat", &heat, std::make_unique<EndHeat>());
 ///   ...
 ///   shared->release("heat");
 class SingletonRegistry final : public eslapi::KUInterface {

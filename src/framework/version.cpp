@@ -15,7 +15,10 @@ static_assert(sizeof extensionField == 102);
 
 std::string versionExtension() {
   std::string text;
-  for (const volatile char* next = extensionField; *next; ++next) text += *next;
+  for (const volatile char& next : extensionField) {  // which a tool may have filled to its last byte
+    if (!next) break;
+    text += next;
+  }
   return text.starts_with("MARKER") ? "" : text;
 }
 

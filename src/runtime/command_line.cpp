@@ -349,7 +349,10 @@ void CommandLine::addBreakpoint(Text argument) {
   const auto [thread, place] = splitPrefix(rest, ':');
   RunSettings::Breakpoint breakpoint{
       instance, address(place, ": --break: invalid address value " + place), {}};
-  if (place != rest) breakpoint.thread = address(thread, ": --break: invalid thread ID " + thread);
+  if (place != rest) {
+    if (!thread.empty()) breakpoint.thread = kt::parseAs<uint32_t>(thread);
+    if (!breakpoint.thread) fail(": --break: invalid thread ID " + thread);
+  }
   settings.breakpoints.push_back(breakpoint);
 }
 

@@ -61,6 +61,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"--dump", "f.bin@0,16z"}, ": --dump: invalid size value '16z'\n"},
       {{"--start", "cpu0=main"}, ": --start: invalid address value main\n"},
       {{"-b", "cpu0=x:0"}, ": --break: invalid thread ID x\n"},
+      {{"-b", "0x100000000:0"}, ": --break: invalid thread ID 0x100000000\n"},
       {{"-b", ""}, ": --break: invalid address value \n"},
       {{"-C", "a.b"}, ": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.\n"},
       {{"-f", "missing"}, ": --config-file: file missing does not exist\n"},

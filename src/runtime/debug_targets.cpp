@@ -59,7 +59,11 @@ void DebugTargets::registerTarget(Info info, eslapi::KUMO& debugView) {
 
 void DebugTargets::unregisterTarget(const std::string& instance) {
   trace("unregisterTarget('%s')", instance.c_str());
-  std::erase_if(targets_, [&](const Target& target) { return target.info.instanceName == instance; });
+  const auto found = std::ranges::find_if(
+      targets_, [&](const Target& target) { return target.info.instanceName == instance; });
+  if (found == targets_.end()) return;
+  if (letGo) letGo(*found);
+  targets_.erase(found);
 }
 
 void DebugTargets::attach(const kt::KUMOMap& debugViews) {

@@ -54,6 +54,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   // back. Neither is possible while debuggers are connected.
   void registerTarget(Info info, eslapi::KUMO& debugView);
   void unregisterTarget(const std::string& instance);
+  /// Lets go of a target that is taken back.
+  std::function<void(const Target&)> letGo;
   /// Makes what stands before a target's debug view, sees every call to it and passes them on, as a log does.
   /// Null for nothing. It must be set before attach().
   std::function<std::unique_ptr<eslapi::KUMO>(const std::string& instance, eslapi::KUMO& debugView)>

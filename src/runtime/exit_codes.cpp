@@ -1,7 +1,5 @@
 #include "runtime/exit_codes.h"
 
-#include <stdexcept>
-
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -10,25 +8,41 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
+bool isText(const kt::KTEventFieldType& field) { return field.fieldType() == kt::FieldType::Text; }
+
+/// Why the events can't be exit codes, or null.
+const char* misfit(const kt::EventSourceBase& source) {
+  const auto* const code = source.fieldByName("EXITCODE");
+  const auto* const kind = source.fieldByName("KIND");
+  if (!code) return " field EXITCODE not present";
+  if (code->hasVariableSize()) return " - EXITCODE is not an integer type";
+  if (!kind) return " field KIND not present";
+  if (!isText(*kind)) return " - KIND is not a string type";
+  return nullptr;
+}
+
 }  // namespace
 
 ExitCodes::ExitCodes(const kt::KTTraceManager& system, std::vector<ModelExitRecord>& records) {
   for (const auto& [component, source] : system.sourcesByName("ArchMsg.Error.exit_code")) {
+    if (const char* const fault = misfit(*source)) {
+      // Without a word, the program would seem to have succeeded.
+      getReportHandler().warning("SimulationEngine",
+                                 "registerExitCodeTrace(): trace source %s of component %s%s -> skipping",
+                                 source->sourceName().c_str(), component.c_str(), fault);
+      continue;
+    }
+    trace("registerExitCodeTrace(): registering exit code for component %s", component.c_str());
     const auto add = [&records, component = component](int32_t code, std::string_view kind,
                                                        std::string_view reason) {
       records.push_back({code, component, std::string(kind), std::string(reason)});
     };
-    trace("registerExitCodeTrace(): registering exit code for component %s", component.c_str());
-    try {
-      if (source->fieldByName("REASON")) {
-        subscriptions_.emplace_back(*source, kt::TraceSubscription::Fields{"EXITCODE", "KIND", "REASON"},
-                                    add);
-      } else {
-        subscriptions_.emplace_back(*source, kt::TraceSubscription::Fields{"EXITCODE", "KIND"},
-                                    [add](int32_t code, std::string_view kind) { add(code, kind, ""); });
-      }
-    } catch (const std::invalid_argument& fault) {
-      getReportHandler().warning("SimulationEngine", "an exit code is ignored: %s", fault.what());
+    const auto* const reason = source->fieldByName("REASON");
+    if (reason && isText(*reason)) {
+      subscriptions_.emplace_back(*source, kt::TraceSubscription::Fields{"EXITCODE", "KIND", "REASON"}, add);
+    } else {
+      subscriptions_.emplace_back(*source, kt::TraceSubscription::Fields{"EXITCODE", "KIND"},
+                                  [add](int32_t code, std::string_view kind) { add(code, kind, ""); });
     }
   }
 }

@@ -104,8 +104,7 @@ class scx_report_handler::Display {
 void scx_report_handler::take(const sc_core::sc_report& report, const unsigned& wanted) {
   sc_core::sc_actions actions = wanted;
   // SystemC ends every run with the message that it was stopped, which is no news on the screen.
-  const bool isStopMessage =
-      report.get_severity() == sc_core::SC_INFO && std::strcmp(report.get_msg_type(), "/OSCI/SystemC") == 0;
+  const bool isStopMessage = std::strcmp(report.get_msg(), "Simulation stopped by user.") == 0;
   if (isStopMessage) actions &= ~sc_core::SC_DISPLAY;
   if (current && current->display_) actions = current->display_->take(report, actions);
   if (actions) sc_core::sc_report_handler::default_handler(report, actions);

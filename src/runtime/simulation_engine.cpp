@@ -89,6 +89,10 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   readEnvironment();
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
+  targets_.letGo = [this](const DebugTargets::Target& target) {
+    sorel_->withdrawComponent(*target.debugView);
+    if (console_) target.debugView->KUMOXfaceRemoveCallback(console_.get());
+  };
   plugins.builtIn = kt::builtInPlugins();
   plugins.builtIn[kKUMOServerFactory] = &kumoServerFactory();
   plugins.openSorelPlugin = [this](const std::string& path) -> auto& { return sorel_->openPlugin(path); };
@@ -158,6 +162,7 @@ void SimulationEngine::connect() {
   if (auto& tasks = kt::TaskQueue::instance(); !tasks.isSimulationThread()) {
     trace("connect(): simulation started in a thread different from where scx_initialize() was called");
     tasks.adoptCurrentThread();
+    sorel_->followThread();
   }
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();

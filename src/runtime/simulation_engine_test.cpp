@@ -2,6 +2,7 @@
 
 #include "debug/sorel/components/adapter.h"
 #include "debug/sorel/global_instance.h"
+#include "debug/sorel/simulation_access.h"
 #include "framework/name_filter.h"
 #include "framework/text.h"
 #include "trace/component_trace.h"
@@ -191,8 +192,29 @@ TEST_F(Engine, LoadsAndSetsTheTargetsOfOthers) {
   runFor(10);
   EXPECT_EQ(probe.program, "probe.elf");
   EXPECT_EQ(other.program, "");
+}
+
+TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
+  auto probe = std::make_unique<Probe>();
+  Probe other;
+  engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, *probe);
+  engine().targets().registerTarget({"lab.other", "Other", "Tool"}, other);
+  engine().connect();
+  engine().init();
+  auto* sorelInterface = eslapi::obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
+  sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
+  const auto find = [&client](const char* name) {
+    return client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                            {{"instName", name}});
+  };
+  EXPECT_NO_THROW(find("component.board.probe"));
   engine().targets().unregisterTarget("lab.probe");
+  probe.reset();
   EXPECT_EQ(engine().targets().find("lab.probe"), nullptr);
+  EXPECT_THROW(find("component.board.probe"), sorel::SorelErrorException);
+  const auto properties = client.call<std::map<std::string, sorel::SorelValue>>(
+      find("component.board.other").instId, "instance_getProperties");
+  EXPECT_EQ(properties.at("componentName").toString(), "Other") << "though it stands in another place now";
 }
 
 TEST_F(Engine, HearsWhatIsUsed) {

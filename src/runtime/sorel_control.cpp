@@ -52,6 +52,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
                                                  "Simulation engine checkpoint did not %s correctly.\n%s",
                                                  saving ? "save" : "restore", reason.c_str());
                     });
+  followThread();
   addThreadIds();
 }
 
@@ -74,7 +75,7 @@ void SorelControl::addThreadIds() {
     resource.write = [](auto&, auto&) { return E_error_writing_read_only_resource; };
   };
   add("ThreadIdSimulation", "Thread id (as in std::this_thread::get_id() of the simulation thread.",
-      [id = currentThreadId()] { return id; });
+      [this] { return simulationThread_; });
   add("ThreadIdResourceRd",
       "Thread id (as in std::this_thread::get_id() of the thread which read this register. This should be identical to ThreadIdSimulation.",
       currentThreadId);
@@ -128,6 +129,12 @@ void SorelControl::publishComponents(const kt::KTTraceManager& traces) {
 }
 
 void SorelControl::withdrawComponents() { components_.reset(); }
+
+void SorelControl::withdrawComponent(const eslapi::KUMO& debugView) {
+  if (components_) components_->withdraw(debugView);
+}
+
+void SorelControl::followThread() { simulationThread_ = currentThreadId(); }
 
 // ---- Parameters of a platform that doesn't exist yet
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "components/view/interface.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/services/simulation.h"
 #include "debug/sorel/simulation_access.h"
@@ -45,6 +46,9 @@ class SorelControl final : public kt::KUSorelInterface {
 
   void publishComponents(const kt::KTTraceManager& traces);
   void withdrawComponents();
+  void withdrawComponent(const eslapi::KUMO& debugView);
+  /// The simulation runs on the calling thread from now on.
+  void followThread();
 
  private:
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -61,6 +65,7 @@ class SorelControl final : public kt::KUSorelInterface {
   sorel::SorelInstance instance_{&global_, "framework.SimulationEngine"};
   sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
+  std::string simulationThread_;  // as clients read it
   std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
   std::map<std::string, std::unique_ptr<SorelPluginFactory>> plugins_;
 };

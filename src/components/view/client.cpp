@@ -6,12 +6,6 @@
 #include "framework/text.h"
 
 namespace eslapi {
-namespace {
-
-// Beside the numbered operators: the breakpoint is for one hardware thread.
-
-}  // namespace
-
 const KUMOMemSpaceDesc_t* findMemorySpace(std::span<const KUMOMemSpaceDesc_t> spaces, std::string_view text) {
   const auto number = kt::parseNumber(text);
   auto found = std::ranges::find_if(spaces, [&](const KUMOMemSpaceDesc_t& space) {

@@ -48,9 +48,12 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
       : scheduler_(scheduler), name_(std::move(name)), runnable_(runnable) {}
 
   ~Thread() override {
-    if (traces(Traces::Threads)) threadTrace("~scheduler_mapping_Thread() name=%s", name_.c_str());
+    if (traces(Traces::Threads)) {
+      threadTrace("~scheduler_mapping_Thread() name=%s", name_.c_str());
+      trace("remove_thread()");
+    }
     if (source_) source_->removeFrequencyObserver(*this);
-    if (body_) *body_ = nullptr;
+    if (body_ && *body_) terminate();
     if (process_.valid() && running_) process_.suspend();
   }
 
@@ -139,8 +142,18 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
       processTrace("thread_proc() name=%s: thread terminated because thread function returned",
                    name_.c_str());
     }
+    terminate();
     scheduler_.current_ = nullptr;
     running_ = false;
+  }
+
+  /// The process has nothing more to run.
+  void terminate() {
+    if (traces(Traces::Threads)) {
+      processTrace("terminate() name=%s", name_.c_str());
+      if (running_) processTrace("~scheduler_mapping_sc_thread() name=%s", name_.c_str());
+    }
+    *body_ = nullptr;
   }
 
   void readFrequency(const char* why) {
@@ -176,7 +189,9 @@ class scheduler_mapping::ThreadsTimer final : public kt::v1_scheduler::Timer {
       : scheduler_(scheduler), timer_(std::move(timer)) {}
 
   ~ThreadsTimer() override {
-    if (traces()) timerTrace("~scheduler_mapping_Timer() name=%s", getName().c_str());
+    if (!traces()) return;
+    timerTrace("~scheduler_mapping_Timer() name=%s", getName().c_str());
+    trace("remove_timer()");
   }
 
   const std::string& getName() const override { return timer_->getName(); }
@@ -220,8 +235,9 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
       : scheduler_(scheduler), name_(std::move(name)) {}
 
   ~Signal() override {
-    if (scheduler_.traces_(Traces::Signals))
-      signalTrace("~scheduler_mapping_ThreadSignal() name=%s", name_.c_str());
+    if (!scheduler_.traces_(Traces::Signals)) return;
+    signalTrace("~scheduler_mapping_ThreadSignal() name=%s", name_.c_str());
+    Trace("scheduler_mapping")("remove_thread_signal()");
   }
 
   const std::string& getName() const override { return name_; }
@@ -247,8 +263,11 @@ class scheduler_mapping::WakeUp final : public sc_core::sc_prim_channel {
   WakeUp() : sc_prim_channel(sc_core::sc_gen_unique_name("scx::wake_up")) { async_attach_suspending(); }
   ~WakeUp() override { async_detach_suspending(); }
 
-  void raise() {
-    if (!raised_.exchange(true)) async_request_update();
+  /// False when that has been done, and nobody has come yet.
+  bool raise() {
+    if (raised_.exchange(true)) return false;
+    async_request_update();
+    return true;
   }
   /// For the one thread that waits: returns when it was raised since the last call.
   void await() {
@@ -293,7 +312,8 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
   tasks.adoptCurrentThread();
   tasks.setWaker([this] {
     if (traces_(Traces::Callbacks)) trace("addCallback()");
-    wakeUp_->raise();
+    const bool isNews = wakeUp_->raise();
+    if (isNews && traces_(Traces::Callbacks)) trace("addCallback(): setting pending_callbacks...");
   });
   wakeUp_->raise();  // for what was queued before
 
@@ -357,7 +377,7 @@ void scheduler_mapping::suspend(Wait wait) {
 
 void scheduler_mapping::wait(uint64_t ticks) {
   if (traces_(Traces::Threads)) {
-    trace("wait(%llu, thread='%s')", Number{ticks}, current_ ? current_->getName().c_str() : "(unknown)");
+    trace("wait(%llu, thread='%s')", Number{ticks}, current_ ? current_->getName().c_str() : "(unkown)");
   }
   if (traces_(Traces::SystemC)) trace("wait(): sc_core::wait(%llu)", Number{ticks});
   suspend([&] { sc_core::wait(sc_core::sc_time::from_value(ticks)); });
@@ -366,7 +386,7 @@ void scheduler_mapping::wait(uint64_t ticks) {
 void scheduler_mapping::wait(kt::v1_scheduler::ThreadSignal& signal) {
   if (traces_(Traces::Signals)) {
     trace("wait(threadSignal=%s, thread='%s')", signal.getName().c_str(),
-          current_ ? current_->getName().c_str() : "(unknown)");
+          current_ ? current_->getName().c_str() : "(unkown)");
   }
   if (traces_(Traces::SystemC)) trace("wait(): sc_core::wait(thread_signal_event)");
   suspend([&] { sc_core::wait(static_cast<Signal&>(signal).event); });

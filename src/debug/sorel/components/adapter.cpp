@@ -62,6 +62,10 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
 
 }  // namespace
 
+void KUMOSorelAdapterManager::withdraw(const KUMO& target) {
+  std::erase_if(instances_, [&target](const Entry& entry) { return entry.target == &target; });
+}
+
 void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance,
                        std::function<void(bool saving, const std::string& reason)> onFailure) {
   auto* checkpoint = obtain<cp::Checkpoint>(&object);
@@ -95,9 +99,10 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     known[info.instName.substr(std::min(info.instName.size(), kPrefix.size() + 1))] =
         connection.findLocal(info.instId);
   }
-  const auto make = [&](const std::string& path) -> SorelInstance& {
+  const auto make = [&](const std::string& path, const KUMO* target) -> SorelInstance& {
     known[path] = nullptr;
-    return *instances_.emplace_back(std::make_unique<SorelInstance>(&connection, "component." + path));
+    auto instance = std::make_unique<SorelInstance>(&connection, "component." + path);
+    return *instances_.emplace_back(Entry{target, std::move(instance)}).instance;
   };
   // Traces go by full paths, targets by paths without the platform's name.
   const std::string platform = commonStart(traces);
@@ -108,19 +113,22 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     if (!platform.empty() && !kt::isSameOrChildName(path, platform)) path = platform + "." + path;
     const auto taken = known.find(path);
     if (!target || (taken != known.end() && (!taken->second || info.executesSoftware))) continue;
-    SorelInstance& instance = taken == known.end() ? make(path) : *std::exchange(taken->second, nullptr);
-    instance.describe = [&instance, &simulation, &scheduler, target, i,
+    SorelInstance& instance =
+        taken == known.end() ? make(path, target) : *std::exchange(taken->second, nullptr);
+    instance.describe = [&instance, &simulation, &scheduler, target, i, id = info.id,
                          before = std::move(instance.describe)] {
       if (before) before();
       KUMOTargetInfo_t info;
-      readTargetInfo(simulation, i, info);
+      // Others before it may have gone since.
+      for (uint32_t at = i + 1; at-- > 0 && !(readTargetInfo(simulation, at, info) && info.id == id);) {
+      }
       publish(*target, info, scheduler, instance);
     };
   }
   for (size_t i = 0; i < traces.componentCount(); ++i) {
     if (known.contains(traces.componentName(i))) continue;
     kt::ComponentTrace& trace = *traces.componentTraceByIndex(i);
-    SorelInstance& instance = make(traces.componentName(i));
+    SorelInstance& instance = make(traces.componentName(i), nullptr);
     instance.describe = [&instance, &scheduler, &trace] {
       instance.properties["componentName"] = trace.targetName();
       instance.properties["version"] = trace.targetVersion();

@@ -20,9 +20,15 @@ class KUMOSorelAdapterManager {
   KUMOSorelAdapterManager(SorelConnectionInterface& connection, eslapi::KUMOSimulation& simulation,
                           const kt::KTTraceManager& traces,
                           const kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
+  /// The target is about to go, and its instance goes with it.
+  void withdraw(const eslapi::KUMO& target);
 
  private:
-  std::vector<std::unique_ptr<SorelInstance>> instances_;
+  struct Entry {
+    const eslapi::KUMO* target;  // null when there are only trace sources
+    std::unique_ptr<SorelInstance> instance;
+  };
+  std::vector<Entry> instances_;
 };
 
 /// Lets clients save and restore the state of an object that keeps any; `name` stands in the names of its
