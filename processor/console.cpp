@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "framework/host_console.h"
+#include "framework/tasks.h"
 
 namespace pexim {
 namespace {
@@ -55,14 +56,21 @@ bool Console::tellDebuggers(std::string_view text) {
   return taken != kUntouched;
 }
 
-std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& stops) {
+std::optional<size_t> Console::read(std::span<char> buffer) {
   flush();
+  const auto count = askOthers(buffer);
+  // Who had nothing yet when the simulation was to stop hasn't told of an end.
+  if (count.value_or(0) == 0 && kt::TaskQueue::instance().isStopping()) return {};
+  return count ? std::min(*count, buffer.size()) : kt::HostConsole::instance().read(buffer);
+}
+
+/// Nothing if neither a client nor a debugger takes part.
+std::optional<size_t> Console::askOthers(std::span<char> buffer) {
   if (input)
-    if (const auto count = input(buffer)) return std::min(*count, buffer.size());
+    if (const auto count = input(buffer)) return count;
   uint32_t count = kUntouched;
   debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
-  if (count != kUntouched) return std::min<size_t>(count, buffer.size());
-  return kt::HostConsole::instance().read(buffer, stops);
+  return count == kUntouched ? std::nullopt : std::optional<size_t>(count);
 }
 
 size_t Console::readFile(uint32_t file, std::span<char> buffer) {

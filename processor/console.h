@@ -29,8 +29,9 @@ class Console {
   void flush();
   bool holdsText() const { return !text_.empty(); }
 
-  /// Waits for input and returns how many characters came; 0 at its end, nothing if the run is to stop first.
-  std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& stops);
+  /// Waits for input and returns how many characters came; 0 at its end, nothing if the simulation is to
+  /// stop first.
+  std::optional<size_t> read(std::span<char> buffer);
 
   /// Files are the debuggers': the number of an open one, or eslapi::kNone if nobody has it.
   uint32_t openFile(const std::string& name) { return debuggers_.appliOpen(name.c_str(), "rb"); }
@@ -41,6 +42,7 @@ class Console {
  private:
   void handOut(std::string_view text);
   bool tellDebuggers(std::string_view text);
+  std::optional<size_t> askOthers(std::span<char> buffer);
 
   kt::KUMOBase::CallbackObj& debuggers_;
   std::string text_;

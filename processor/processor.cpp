@@ -220,7 +220,7 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  const auto count = console_->read(buffer, [this] { return pauseRequested_; });
+  const auto count = console_->read(buffer);
   if (!count) core.stop();
   return count;
 }

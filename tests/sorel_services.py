@@ -109,14 +109,21 @@ listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
 assert call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]
 assert "error" in call("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
 call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
-output = b""
+output, paused = b"", False
 try:
     while True:
         event = sorel.event()
         fields = event["fields"]
         if "DATA" in fields:
             output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
-        if "SIZEHINT" in fields:
+        if "SIZEHINT" in fields and not paused:
+            # A program can be paused while it waits, and then asks again.
+            sorel.call(0, "simulationTime_stop")
+            while sorel.event()["fields"].get("RUNNING", True):
+                pass
+            sorel.call(0, "simulationTime_run")
+            paused = True
+        elif "SIZEHINT" in fields:
             call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
 except ConnectionError:
     assert output == b"It is 1000000000\nName? Hello Ada\n", output

@@ -34,9 +34,9 @@ void HostConsole::write(std::string_view bytes) {
   std::fflush(stdout);
 }
 
-std::optional<size_t> HostConsole::read(std::span<char> buffer, const std::function<bool()>& stops) {
+std::optional<size_t> HostConsole::read(std::span<char> buffer) {
   if (buffer.empty()) return 0;
-  if (!hasInput()) waitForInput(stops);
+  if (!hasInput()) waitForInput();
   while (hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
@@ -46,7 +46,7 @@ std::optional<size_t> HostConsole::read(std::span<char> buffer, const std::funct
 }
 
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
-void HostConsole::waitForInput(const std::function<bool()>& stops) {
+void HostConsole::waitForInput() {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
@@ -57,7 +57,7 @@ void HostConsole::waitForInput(const std::function<bool()>& stops) {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || stops(); });
+  tasks.serveUntil([&] { return came || tasks.isStopping(); });
   const uint64_t one = 1;
   if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
 }

@@ -2,7 +2,6 @@
 // takes part.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -18,13 +17,13 @@ class HostConsole {
   void write(std::string_view bytes);
 
   /// Waits for input, and meanwhile serves clients, debuggers and the window. Returns how many characters
-  /// came: a line from a terminal, what there is from elsewhere, 0 at the end; nothing when the run is to end
-  /// or `stops` holds first.
-  std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& stops);
+  /// came: a line from a terminal, what there is from elsewhere, 0 at the end; nothing when the simulation is
+  /// to stop first.
+  std::optional<size_t> read(std::span<char> buffer);
 
  private:
   HostConsole() = default;
-  void waitForInput(const std::function<bool()>& stops);
+  void waitForInput();
 };
 
 }  // namespace kt

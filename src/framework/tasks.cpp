@@ -142,6 +142,11 @@ void TaskQueue::endWaits() {
   wake();
 }
 
+void TaskQueue::setPausing(bool pausing) {
+  pausing_ = pausing;
+  if (pausing) wake();
+}
+
 void TaskQueue::setWaker(std::function<void()> waker) {
   std::lock_guard lock(wakerMutex_);
   waker_ = std::move(waker);

@@ -67,6 +67,11 @@ class TaskQueue {
   /// For waits that can't serve the queue, too.
   bool isEnding() const { return ending_; }
 
+  /// The simulation is to pause, or has done so. Who waits for a user's input can take forever: such waits
+  /// end when isStopping(), and begin anew when the simulation goes on.
+  void setPausing(bool pausing);
+  bool isStopping() const { return ending_ || pausing_; }
+
   /// How a running simulation hears that there is work: a function that any thread may call and that only
   /// raises a flag. An empty one when there is no such simulation.
   void setWaker(std::function<void()> waker);
@@ -94,7 +99,7 @@ class TaskQueue {
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;
   bool closed_ = false;
-  std::atomic<bool> ending_ = false;
+  std::atomic<bool> ending_ = false, pausing_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;
 };

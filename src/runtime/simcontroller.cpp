@@ -82,6 +82,7 @@ void scx_simcontroller::stop() {
   std::lock_guard lock(mutex_);
   if (status_ == Status::Stopped || status_ == Status::Shutdown) return;
   scheduler_.stopRequest();
+  tasks_.setPausing(true);
   runPending_ = false;
 }
 
@@ -103,6 +104,7 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   trace("stop_acknowledge(runnable=%p)", static_cast<void*>(&runnable));
   std::unique_lock lock(mutex_);
   runnable.clearStopRequest();
+  tasks_.setPausing(false);
   if (status_ == Status::Running && !std::exchange(runPending_, false)) {
     status_ = Status::Stopped;
     lock.unlock();

@@ -172,7 +172,8 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
     unread = fetchInput(*first, streamId, count);
   }
   if (unread.empty()) {
-    kt::TaskQueue::instance().serveUntil([&] { return isInputReady_ || first->hasLeft; });
+    auto& tasks = kt::TaskQueue::instance();
+    tasks.serveUntil([&] { return isInputReady_ || first->hasLeft || tasks.isStopping(); });
     if (!isInputReady_ || first->hasLeft) return;  // the count stays as it was, and somebody else is asked
     unread = fetchInput(*first, streamId, count);
   }

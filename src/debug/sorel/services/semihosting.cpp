@@ -76,8 +76,9 @@ std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_
     unblocked_ = false;
     inputRequest_.fire(0, kNone, fields);
     if (!(flags & NonBlocking)) {
-      kt::TaskQueue::instance().serveUntil(
-          [&] { return !input.empty() || unblocked_ || !inputRequest_.hasStreams(); });
+      auto& tasks = kt::TaskQueue::instance();
+      tasks.serveUntil(
+          [&] { return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || tasks.isStopping(); });
     }
   }
   size_t length = std::min<uint64_t>(input.size(), size ? size : input.size());
