@@ -38,9 +38,9 @@ constexpr Gp kA = x86::eax, kC = x86::ecx, kD = x86::edx;
 constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx, x86::ebp,
                          x86::r12d, x86::r13d, x86::r14d, x86::r15d};
 
-constexpr int kMostOperations = 256;  // in one piece of code
-constexpr int kLeastOperations = 6;   // below which a piece without a loop isn't worth its entry and exit
-constexpr size_t kMostCode = 16 << 20;
+constexpr int kMostOperations = 256;    // in one piece of code
+constexpr int kLeastOperations = 6;     // below which a piece without a loop isn't worth its entry and exit
+constexpr size_t kMostCode = 16 << 20;  // in bytes
 
 constexpr bool readsFirst(Operation o) { return o != lui && o != jal; }
 constexpr bool readsSecond(Operation o) {
@@ -73,7 +73,16 @@ bool isPlain(const Op& op) {
   return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isBranch(o) || o == jal;
 }
 
-/// Writes the code of some blocks that jump to each other.
+/// Writes the code of some blocks that jump to each other. This loop of the target becomes:
+///
+///   add a0, a0, a1       loop: add r9d, r10d
+///   addi a1, a1, -1            add r10d, -1
+///   bnez a1, loop              cmp r10d, 0
+///                              je next
+///                              sub r8, 3       the cycles of a round
+///                              jg loop         as long as cycles remain
+///
+/// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
 class Writer {
  public:
   Writer(const Core& core, const Op* block, asmjit::CodeHolder& code) : core_(core), to_(&code) {
