@@ -4,7 +4,9 @@
 #include <chrono>
 
 #include "bus/interconnect/bus_decoder.h"
+#include "components/checkpoint.h"
 #include "framework/tasks.h"
+#include "framework/test_folder.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/timers/generic_timer.h"
 #include "peripherals/timers/generic_watchdog.h"
@@ -193,6 +195,33 @@ TEST(SystemCounter, FollowsTheHostsClock) {
   EXPECT_GE(board.read(kReadFrame) - before, 2'000'000u);
   EXPECT_NEAR(board.read(kReadFrame) - before,
               std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e8, 1e7);
+}
+
+TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
+  const kt::TestFolder folder;
+  const cp::Files files{folder.path.string(), "counter"};
+  auto checkpoint = [](Clockwork& board) -> cp::Checkpoint& {
+    kt::KUMOMap views;
+    board.device->populateKUMOMap(views, "");
+    return *eslapi::obtain<cp::Checkpoint>(views.at("device.counter"));
+  };
+  const kt::Params clocks[] = {{}, {{"counter.use_real_time", "true"}}};
+  for (const kt::Params& before : clocks) {
+    Clockwork saved(before);
+    saved.write(kControl, 0);
+    saved.write(kControl + 0x0C, 7);
+    saved.write(kControl, 1);
+    saved.advance(1000);
+    EXPECT_EQ(checkpoint(saved).save(files), "");
+    for (const kt::Params& after : clocks) {
+      Clockwork restored(after);
+      EXPECT_EQ(checkpoint(restored).restore(files), "");
+      const uint64_t count = restored.read64(kControl + 0x08);
+      EXPECT_EQ(count >> 32, 7u) << "from " << before.size() << " to " << after.size();
+      restored.advance(1000);
+      EXPECT_GT(restored.read64(kControl + 0x08), count);
+    }
+  }
 }
 
 }  // namespace

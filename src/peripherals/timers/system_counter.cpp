@@ -153,8 +153,8 @@ void T::serialize(cp::SerializationInterface& state) {
     state.field(name, counts, {});
     wakeUps.counts = {counts.begin(), counts.end()};
   };
-  // A count of real time goes on from where it was, however long the checkpoint has been lying about.
-  uint64_t stoppedAt = use_real_time ? count() : stoppedAt_;
+  // The count itself, too: who restores it may choose the other clock, whose timers have no state here.
+  uint64_t now = count();
   state.object("registers", [&] {
     state.field("cntcr", control_);
     state.field("cntsr", status_);
@@ -162,21 +162,22 @@ void T::serialize(cp::SerializationInterface& state) {
     state.field("cntscr", scale_, 0u);
   });
   state.object("internal", [&] {
-    state.field("savedcountvalue", stoppedAt);
+    state.field("savedcountvalue", now);
     state.field("lowwatermark", atLeast_);
     state.field("activescale", activeScale_, kUnscaled);
     state.field("scaledfrom", scaledFrom_, uint64_t{0});
-    findChild("timer")->serializeState("timer", &state);
-    findChild("signalTimer")->serializeState("signal_timer", &state);
-    if (!state.lacks("event_timer")) findChild("eventTimer")->serializeState("event_timer", &state);
+    if (state.isSaving() || !use_real_time) {
+      findChild("timer")->serializeState("timer", &state);
+      findChild("signalTimer")->serializeState("signal_timer", &state);
+      if (!state.lacks("event_timer")) findChild("eventTimer")->serializeState("event_timer", &state);
+    }
     points("signalcbpoints", signals_);
     points("eventcbpoints", events_);
   });
   if (state.isSaving()) return;
-  stoppedAt_ = stoppedAt;
-  if (!use_real_time) return;
+  stoppedAt_ = now;
   writeFrequency(frequency_);
-  if (isRunning()) start();
+  if (isRunning() && (use_real_time || !overflowTimer_.isSet())) start();
 }
 
 void T::onReset(int) {
