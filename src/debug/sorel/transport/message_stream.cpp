@@ -78,6 +78,13 @@ struct Header {
   }
 };
 
+/// A text of any kind within a line of the log.
+std::string inLine(std::string_view text) {
+  std::string line = kt::replaceAll(kt::quote(text), "\\\"", "\"");
+  line.front() = line.back() = '\'';
+  return line;
+}
+
 std::string httpAnswer(std::string_view status, std::string_view body) {
   return "HTTP/1.1 " + std::string(status) +
          "\r\nContent-Type: application/json-rpc\r\nContent-Length: " + std::to_string(body.size()) +
@@ -113,14 +120,13 @@ size_t MessageStream::take(std::string& input) {
 // --- Handshakes ---
 
 void MessageStream::refuse(std::string reply) {
-  tell(1, "tryToEstablishConnectionFromServerSide(): errorResponse=", reply);
   onReply(std::move(reply));
   state_ = State::Closed;
   onClose();
 }
 
 void MessageStream::tell(unsigned level, std::string_view what, std::string_view text) const {
-  if (verbosity >= level) onInfo("SorelRpcAdapterTcp::" + std::string(what) + kt::quote(text));
+  if (verbosity >= level) onInfo("SorelRpcAdapterTcp::" + std::string(what) + inLine(text));
 }
 
 size_t MessageStream::takeHandshake(std::string_view& input) {
@@ -131,9 +137,16 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
   }
   tell(1, "parseHeader(): got headerText=", input.substr(0, length));
   const Header header(input.substr(0, length));
-  const auto fail = [&](std::string_view status) {
-    refuse("SorelRpc/1.0 " + std::string(status) + "\r\n\r\n");
+  const auto tellOutcome = [&](const std::string& code, std::string_view reply) {
+    tell(1, "tryToEstablishConnectionFromServerSide(): parseHeader()=" + code + ", errorResponse=", reply);
+  };
+  const auto answer = [&](std::string reply) {
+    tellOutcome("E_not_compatible", reply);
+    refuse(std::move(reply));
     return 0;
+  };
+  const auto fail = [&](std::string_view status) {
+    return answer("SorelRpc/1.0 " + std::string(status) + "\r\n\r\n");
   };
   if (header.start.empty()) return fail("400 Bad Request (missing start-line)");
   if (header.start.size() < 3) return fail("400 Bad Request (invalid start-line)");
@@ -150,12 +163,11 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
   if (verbosity > 0)
     onInfo(
         kt::formatText("SorelRpcAdapterTcp::parseHeader(): formatsSupportedByPeer=0x%x (bitfield)", formats));
-  if (method == "GET" && header.isFromForeignPage()) {
-    refuse(httpAnswer("403 Forbidden", "Pages of other hosts have no access."));
-    return 0;
-  }
+  if (method == "GET" && header.isFromForeignPage())
+    return answer(httpAnswer("403 Forbidden", "Pages of other hosts have no access."));
   if (formats == 0)
     return fail("501 Not implemented (server does not support any of the formats supported by the client)");
+  tellOutcome("E_ok", "");
   state_ = State::Open;
   format_ = static_cast<Format>(std::countr_zero(formats));  // the first is the best
   if (method == "GET") {
@@ -190,6 +202,9 @@ size_t MessageStream::takeClientHandshake(std::string_view& input) {
   input.remove_prefix(length + kEndOfHeader.size());
   format_ = static_cast<Format>(std::countr_zero(formats));
   state_ = State::Open;
+  if (verbosity > 0)
+    onInfo(kt::formatText("SorelRpcAdapterTcp::handshakeClient(): connected (effectiveSendingFormat=%d)",
+                          static_cast<int>(format_)));
   return 0;
 }
 

@@ -73,5 +73,20 @@ TEST(MessageStream, SurvivesDamagedBytes) {
   }
 }
 
+TEST(MessageStream, TellsUsersHowAHandshakeEnds) {
+  MessageStream stream;
+  stream.verbosity = 1;
+  std::string log;
+  stream.onInfo = [&](const std::string& line) { log += line + "\n"; };
+  stream.onReply = [](auto) {};
+  std::string input = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: \"x\", SorelJson\r\n\r\n";
+  stream.take(input);
+  EXPECT_EQ(
+      log,
+      "SorelRpcAdapterTcp::parseHeader(): got headerText='CONNECT / SorelRpc/1.0\\r\\nSupported-Formats: \"x\", SorelJson'\n"
+      "SorelRpcAdapterTcp::parseHeader(): formatsSupportedByPeer=0x4 (bitfield)\n"
+      "SorelRpcAdapterTcp::tryToEstablishConnectionFromServerSide(): parseHeader()=E_ok, errorResponse=''\n");
+}
+
 }  // namespace
 }  // namespace sorel
