@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <new>
 #include <utility>
 
 #include "control_registers.h"
@@ -19,21 +18,16 @@ enum ContextIndex { userContext, machineContext, machineWithUserData };
 
 }  // namespace
 
-template <class T>
-Core::Zeros<T> Core::zeros(size_t count) {
-  Zeros<T> memory(static_cast<T*>(std::calloc(count, sizeof(T))));
-  if (!memory) throw std::bad_alloc();
-  return memory;
-}
-
 Core::Core(Surroundings& surroundings, uint8_t hotRuns)
     : surroundings_(surroundings),
       ops_(new Op[kOpCapacity]),
       translator_(Translator::create(*this)),
       hotRuns_(hotRuns) {
-  for (auto& context : contexts_) context = zeros<Context>(1);
-  contexts_[machineContext][0].codePrivileged = contexts_[machineContext][0].dataPrivileged = true;
-  contexts_[machineWithUserData][0].codePrivileged = true;
+  contextMemory_ = kt::HostPages(contexts_.size() * sizeof(Context));
+  auto* context = reinterpret_cast<Context*>(contextMemory_.data());
+  for (Context*& one : contexts_) one = context++;
+  contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
+  contexts_[machineWithUserData]->codePrivileged = true;
   forgetCode();
   reset(0);
 }
@@ -177,7 +171,7 @@ void Core::enterHandler(uint32_t cause, uint32_t value) {
 
 void Core::chooseContext() {
   const bool userData = (mstatus_ & MPRV) && !(mstatus_ & MPP);
-  context_ = contexts_[!privileged_ ? userContext : userData ? machineWithUserData : machineContext].get();
+  context_ = contexts_[!privileged_ ? userContext : userData ? machineWithUserData : machineContext];
 }
 
 // Breakpoints.

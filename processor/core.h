@@ -5,7 +5,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <set>
@@ -15,6 +14,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "framework/host_pages.h"
 #include "instruction.h"
 #include "interrupts.h"
 
@@ -256,17 +256,8 @@ class Core {
   void enter(const Op* op, int64_t budget);
 
   Surroundings& surroundings_;
-  /// Zeros for which the host finds memory only where they are touched.
-  struct Free {
-    void operator()(void* memory) const { std::free(memory); }
-  };
-  template <class T>
-  using Zeros = std::unique_ptr<T[], Free>;
-  template <class T>
-  static Zeros<T> zeros(size_t count);
-
-  const Zeros<std::byte> codeMemory_ = zeros<std::byte>(kMemorySize);
-  const Zeros<std::byte> dataMemory_ = zeros<std::byte>(kMemorySize);
+  const kt::HostPages codeMemory_{kMemorySize};
+  const kt::HostPages dataMemory_{kMemorySize};
   LocalInterruptor local_;
   InterruptController controller_;
 
@@ -300,7 +291,8 @@ class Core {
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 
-  std::array<Zeros<Context>, 3> contexts_;
+  kt::HostPages contextMemory_;
+  std::array<Context*, 3> contexts_{};
   Context* context_ = nullptr;
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from

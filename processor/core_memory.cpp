@@ -19,14 +19,14 @@ bool isOfInterrupts(uint32_t address) {
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
   const uint32_t offset = address & 0x0fffffff;
   if (address >= 0x40000000 || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
-  return (address < 0x20000000 ? codeMemory_ : dataMemory_).get() + offset;
+  return reinterpret_cast<std::byte*>((address < 0x20000000 ? codeMemory_ : dataMemory_).data()) + offset;
 }
 
 void Core::invalidate(uint32_t first, uint32_t last) {
   first >>= Context::kPageBits;
   last >>= Context::kPageBits;
   for (auto page = openPages_.lower_bound(first); page != openPages_.end() && *page <= last;) {
-    for (auto& one : contexts_) one[0].pages[*page] = {};
+    for (Context* one : contexts_) one->pages[*page] = {};
     page = openPages_.erase(page);
   }
   // Memory has two addresses, a secure and a non-secure one.

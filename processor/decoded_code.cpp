@@ -189,8 +189,8 @@ void Core::forgetCode() {
   codePages_.clear();
   opsUsed_ = 0;
   copyLoops_.clear();
-  for (auto& one : contexts_)
-    for (Context::JumpTarget& jump : one[0].jumps) jump.pc = kNoAddress;
+  for (Context* one : contexts_)
+    for (Context::JumpTarget& jump : one->jumps) jump.pc = kNoAddress;
 }
 
 }  // namespace pexim

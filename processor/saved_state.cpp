@@ -38,8 +38,10 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("msip", core.local_.software);
   });
   state.object("interrupts", [&] { serialize(core.controller_, state); });
-  serialize({core.codeMemory_.get(), Core::kMemorySize}, "code", state.isSaving(), files);
-  serialize({core.dataMemory_.get(), Core::kMemorySize}, "data", state.isSaving(), files);
+  serialize(std::as_writable_bytes(std::span(core.codeMemory_.data(), Core::kMemorySize)), "code",
+            state.isSaving(), files);
+  serialize(std::as_writable_bytes(std::span(core.dataMemory_.data(), Core::kMemorySize)), "data",
+            state.isSaving(), files);
   if (state.isSaving()) return;
   core.chooseContext();
   core.invalidate(0, ~0u);

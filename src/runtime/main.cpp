@@ -1,4 +1,7 @@
 // The program: builds the platform as its command line asks, runs it, and ends with its exit code.
+#include <malloc.h>
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -33,6 +36,18 @@ constexpr const char* kOwnOptions =
     "    --disable-model-exitcode Disables the retrieval of any exit code\n"
     "                             potentially returned by the model or a plugin\n"
     "    --version                Print version info\n";
+
+/// The platform is 15 MB in small pieces. In large pages, the host gives it that memory in a few steps
+/// instead of thousands. This has to come before SystemC takes its own, which it does while the program is
+/// loaded.
+void useLargePages() {
+  constexpr size_t kHeap = 24 << 20;
+  mallopt(M_TOP_PAD, kHeap);  // by which the heap grows now
+  void* const first = std::aligned_alloc(4096, 4096);
+  madvise(first, kHeap, MADV_HUGEPAGE);
+  std::free(first);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const beforeAll)() = useLargePages;
 
 /// The user wants to see the target's output first. SystemC looks at this before it calls sc_main.
 [[maybe_unused]] const int withoutCopyrightMessage = setenv("SYSTEMC_DISABLE_COPYRIGHT_MESSAGE", "1", 0);
