@@ -285,6 +285,7 @@ image_loadDataPull | Loads an image from a data buffer. Loading an image might c
   -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_image_format E_image_format_error E_unsupported_argument_name E_data_size_error E_operation_interrupted
 image_loadDataRead | Reads and returns a chunk of data. This is the callback function of image_loadDataPull().
+  instId NumberU64 | Opaque number uniquely identifying the target instance. This is the instance id of the caller of image_loadDataPull().
   end Boolean? | If this is present and true, this is the last callback for this tag. The client will not be called back again for this tag/image. The client should still return data if 'size' > 0.
   position NumberU64 | Absolute read position in bytes, relative to the start of the image. Consumers may read the data in any order, may skip data, and may read data again. This may be any byte position and is not guaranteed to be aligned to any boundary, in particular not an 8-byte boundary. 'position' may be equal to or exceed the image size. Neither is an error and an empty 'ImageReadResult' is returned in this case.
   size NumberU64 | Size of the chunk to read in bytes. This may be 0 and the position + size may exceed the image size (which is unknown to the caller).
@@ -293,16 +294,19 @@ image_loadDataRead | Reads and returns a chunk of data. This is the callback fun
   ! E_unknown_instance_id E_io_error E_operation_interrupted
 
 semihosting_provideInputData | Feeds user input as a sequence of bytes into the model for a semihosted read.
+  instId NumberU64 | Opaque number uniquely identifying the target instance to which the input data should be sent.
   data NumberU64[] | Characters (bytes) to be provided to the file descriptor 'fDes' as input data. This must not be empty. The encoding is 8 bytes per array element. The first byte is in the lowest bits (little-endian). The last element contains 1-8 bytes in the lowest bits.
   fDes NumberU64 | File descriptor number used for input. This is usually 0, meaning stdin. This value should be passed to the semihosting_provideInputData() function when passing data.
   size NumberU64 | Number of bytes in 'data'.
   -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_file_descriptor E_data_size_error
 semihosting_return | Returns a value from a semihosting override function. This function must be called from within the event callback of the SOREL_SEMIHOSTING_CALL_EXTENSION event, before returning from the callback. It must not be called from any other event callback. If called from outside of an SOREL_SEMIHOSTING_CALL_EXTENSION event, E_invalid_context is returned.
+  instId NumberU64 | Opaque number uniquely identifying the target instance to which the return value should be sent. This must be the instId argument of the current ec_FOO() callback.
   retval NumberU64 | Return value of the function being called. The semantics depend on the function being called.
   -> Null | Function has no return value.
   ! E_unknown_instance_id E_invalid_context
 semihosting_notImplemented | If a client has registered the SOREL_SEMIHOSTING_CALL_EXTENSION event source but only wants to override a subset of the semihosting functions, it can call semihosting_notImplemented() from within the ec_FOO() callback function for SOREL_SEMIHOSTING_CALL_EXTENSION. This indicates that the function was not yet executed and that it should be handled by another client or by the original built-in function. This function is called in the same context as, and instead of, semihosting_return().
+  instId NumberU64 | Opaque number uniquely identifying the target instance. This must be the instId argument of the current ec_FOO() callback.
   -> Null | Function has no return value.
   ! E_unknown_instance_id E_invalid_context
 

@@ -1,8 +1,8 @@
 // Events of registers that are read or changed, and the breakpoints on them.
 //
 //   auto& events = instance.get<SorelInstanceRegisterEvents>();
-//   RegisterEvent& changes = events.begin(RegisterEvent::Kind::Update, "TIMER_UPDATE", "The timer has
-//   changed."); resources.addRegister("COUNT", 32, "Ticks left.");  // belongs to the event
+//   RegisterEvent& changes = events.begin(RegisterEvent::Kind::Update, "CHANGED", "A timer has changed.");
+//   resources.addRegister("COUNT", 32, "Ticks left.");  // belongs to the event
 //   events.finalize();
 //   if (changes.isWatched()) changes.access({id, before, after}, {time, pc});
 #pragma once
