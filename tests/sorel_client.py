@@ -14,7 +14,7 @@ class Sorel:
         self.stream.flush()
         while self.stream.readline() != b"\r\n":
             pass
-        self.own_id, self.calls, self.events = 0, 0, []
+        self.own_id, self.calls, self.answers, self.events = 0, 0, {}, []
         self.functions = {}  # by name: what others can call here, while call() or event() waits
         me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
         self.own_id = me["instId"]
@@ -26,12 +26,15 @@ class Sorel:
         self.stream.flush()
 
     def receive(self):
-        """The next answer, or nothing after a message of another kind."""
+        """Takes the next message: a request to serve, or the answer to a call."""
         line = self.stream.readline()
         if not line:
             raise ConnectionError("The simulation has ended.")
         message = json.loads(line.split(b":", 2)[2])
-        return self.serve(message) if "method" in message else message
+        if "method" in message:
+            self.serve(message)
+        else:
+            self.answers[message["id"]] = message
 
     def serve(self, request):
         name, arguments, answer = request["method"], request["params"], {"result": None}
@@ -54,8 +57,9 @@ class Sorel:
         own_call = self.own_id << 32 | self.calls
         target = self.ids[instance] if isinstance(instance, str) else instance
         self.send(id=own_call, method=function, params={"instId": target, **arguments})
-        while (answer := self.receive()) is None or answer["id"] != own_call:
-            pass
+        while own_call not in self.answers:
+            self.receive()
+        answer = self.answers.pop(own_call)
         if "error" in answer:
             raise RuntimeError(f"{function}: {answer['error']}")
         return answer["result"]
