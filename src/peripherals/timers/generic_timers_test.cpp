@@ -197,6 +197,31 @@ TEST(SystemCounter, FollowsTheHostsClock) {
               std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e8, 1e7);
 }
 
+TEST(SystemCounter, CallsForSignalsAndForEventsApart) {
+  DeviceBench counter(MemoryMappedCounterModule::type(), {{"non_arch_start_at_default", "true"}},
+                      "tqbus_control_s");
+  kt::CounterInterface user;
+  std::string calls;
+  user.signalUpdate.addBinding([&] { calls += 's'; });
+  user.eventUpdate.addBinding([&] {
+    calls += 'e';
+    if (user.getCounterValue() < 300) user.requestEventUpdate(300);
+  });
+  counter.port<kt::CounterInterface>("cntvalueb").connectTo(user);
+  counter.connectClock("clk_in", 100'000'000);
+  counter.start();
+  for (const uint64_t at : {200, 100, 100}) user.requestEventUpdate(at);
+  user.requestSignalUpdate(150);
+  const std::pair<double, const char*> story[] = {
+      {90, ""}, {20, "e"}, {50, "es"}, {50, "ese"}, {100, "esee"}};
+  for (const auto& [ticks, expected] : story) {
+    counter.advance(ticks);
+    EXPECT_EQ(calls, expected) << user.getCounterValue();
+  }
+  user.requestEventUpdate(5);
+  EXPECT_EQ(calls, "eseee") << "at once for a count that has passed";
+}
+
 TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
   const kt::TestFolder folder;
   const cp::Files files{folder.path.string(), "counter"};
