@@ -43,20 +43,26 @@ std::string valueOf(const Definitions& definitions, std::string_view name) {
   return found == definitions.end() ? "" : found->second;
 }
 
+void give(int* output, const std::string& number) {
+  if (output && !number.empty()) *output = std::atoi(number.c_str());
+}
+
 }  // namespace
 
-std::string busLibraryHomeReport() {
+std::string busLibraryHomeReport(int* major, int* minor) {
   const std::string title = "$TQLIB_HOME = ";
   const auto home = environment("TQLIB_HOME");
   if (!home) return title + "<not set>";
   if (!std::filesystem::exists(*home)) return title + *home + " (directory does not exist)";
   const Definitions header = readDefinitions(*home + "/include/tq/TQVersion.h").value_or(Definitions());
+  give(major, valueOf(header, "WROUGHT_TQMODELLIB_MAJOR_STR"));
+  give(minor, valueOf(header, "WROUGHT_TQMODELLIB_MINOR_STR"));
   const std::string build = valueOf(header, "WROUGHT_TQMODELLIB_BUILD_STR");
   return title + *home + " (Version = " + valueOf(header, "WROUGHT_TQMODELLIB_VER_STR") +
          (build.empty() ? "" : "." + build) + ")";
 }
 
-std::string systemcHomeReport() {
+std::string systemcHomeReport(int* major, int* minor) {
   const std::string title = "$SYSTEMC_HOME = ";
   const auto home = environment("SYSTEMC_HOME");
   if (!home) return title + "<not set>";
@@ -78,13 +84,15 @@ std::string systemcHomeReport() {
       }
       numbers.push_back(number);
     }
+    give(major, numbers[0]);
+    give(minor, numbers[1]);
     const std::string originator = valueOf(*header, "SC_VERSION_ORIGINATOR");
     version = join(numbers, ".") + (originator.empty() ? "" : " <" + originator + ">");
   }
   return title + *home + " (Version = " + version + ")";
 }
 
-std::string tlmHomeReport() {
+std::string tlmHomeReport(int* major, int* minor) {
   std::vector<std::string> problems;
   for (const char* variable : {"TLM_HOME", "SYSTEMC_HOME"}) {
     const auto home = environment(variable);
@@ -97,12 +105,18 @@ std::string tlmHomeReport() {
         const auto header = readDefinitions(*home + file);
         if (!header) {
           problems.push_back("file " + *home + file + " not found");
-        } else if (const std::string major = valueOf(*header, "TLM_VERSION_MAJOR"); major.empty()) {
-          problems.push_back("TLM_VERSION_MAJOR not found in " + *home + file);
-        } else {
-          return "$TLM_HOME = " + *home + " (Version = " + major + "." +
-                 valueOf(*header, "TLM_VERSION_MINOR") + "." + valueOf(*header, "TLM_VERSION_PATCH") + ")";
+          continue;
         }
+        const std::string first = valueOf(*header, "TLM_VERSION_MAJOR");
+        const std::string second = valueOf(*header, "TLM_VERSION_MINOR");
+        if (first.empty()) {
+          problems.push_back("TLM_VERSION_MAJOR not found in " + *home + file);
+          continue;
+        }
+        give(major, first);
+        give(minor, second);
+        return "$TLM_HOME = " + *home + " (Version = " + first + "." + second + "." +
+               valueOf(*header, "TLM_VERSION_PATCH") + ")";
       }
     }
   }

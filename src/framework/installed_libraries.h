@@ -6,9 +6,10 @@
 
 namespace kt {
 
-/// "$TQLIB_HOME = /opt/tq (Version = 11.14.24)", or why there is no version.
-std::string busLibraryHomeReport();
-std::string systemcHomeReport();
-std::string tlmHomeReport();
+/// "$TQLIB_HOME = /opt/tq (Version = 11.14.24)", or why there is no version. The numbers that the headers
+/// give also go to `major` and `minor`; the others stay as they are.
+std::string busLibraryHomeReport(int* major = nullptr, int* minor = nullptr);
+std::string systemcHomeReport(int* major = nullptr, int* minor = nullptr);
+std::string tlmHomeReport(int* major = nullptr, int* minor = nullptr);
 
 }  // namespace kt

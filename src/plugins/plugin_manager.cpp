@@ -152,6 +152,7 @@ void PluginManager::loadFromEnvironment() {
 
 void PluginManager::load(const std::string& text, const Settings& settings) {
   attempt("loading", text, [&] {
+    if (areMade_) throw std::runtime_error("It comes too late: the others have been made already.");
     Request request(text);
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
     if (!request.builtIn.empty()) {
@@ -259,6 +260,7 @@ void PluginManager::leaveOut(std::string_view prefix) {
 }
 
 void PluginManager::instantiate() {
+  areMade_ = true;
   if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
   for (Plugin& plugin : plugins_) {
     if (plugin.isLeftOut) continue;

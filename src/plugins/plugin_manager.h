@@ -36,6 +36,7 @@ class PluginManager {
   /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
   /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded; or it is a
   /// built-in plug-in. Settings that users don't write into the request may hold any character.
+  /// It fails once the plug-ins have been made.
   using Settings = std::vector<std::pair<std::string, std::string>>;
   void load(const std::string& request, const Settings& settings = {});
 
@@ -94,6 +95,7 @@ class PluginManager {
   eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
   std::vector<DynamicLibrary> libraries_;  // they stay: even an exception that one throws is its own code
   std::vector<Plugin> plugins_;
+  bool areMade_ = false;
   size_t failures_ = 0;
 };
 

@@ -217,6 +217,12 @@ TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
   EXPECT_EQ(properties.at("componentName").toString(), "Other") << "though it stands in another place now";
 }
 
+TEST_F(Engine, RefusesAPluginThatComesTooLate) {
+  engine().connect();
+  engine().plugins.load("<<internal><DataPrefetch>>");
+  EXPECT_EQ(engine().plugins.failures(), 1u);
+}
+
 TEST_F(Engine, HearsWhatIsUsed) {
   EXPECT_TRUE(kt::reportAnalytics(&engine(), "ZurnIP", "Core"));
   EXPECT_FALSE(kt::reportAnalytics(nullptr, "ZurnIP", "Core"));

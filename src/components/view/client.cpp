@@ -6,6 +6,7 @@
 #include "framework/text.h"
 
 namespace eslapi {
+
 const KUMOMemSpaceDesc_t* findMemorySpace(std::span<const KUMOMemSpaceDesc_t> spaces, std::string_view text) {
   const auto number = kt::parseNumber(text);
   auto found = std::ranges::find_if(spaces, [&](const KUMOMemSpaceDesc_t& space) {
