@@ -270,13 +270,13 @@ void Processor::sleep() {
   console_->flush();
   constexpr uint64_t forGood = uint64_t{1} << 40;
   const uint64_t cycles =
-      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stepEnd.cycle - core.cycles());
+      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stepEnd_.cycle - core.cycles());
   if (cycles < forGood && frequency_ > 0)
     alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
-  if (core.cycles() >= stepEnd.cycle) endStep();
+  if (core.cycles() >= stepEnd_.cycle) endStep();
 }
 
 void Processor::runQuantum() {
@@ -284,8 +284,8 @@ void Processor::runQuantum() {
   const uint64_t budget = kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_) + 1;
   followedCycle_ = core.cycles();
   mayLead_ = kt::ticksToCycles(scheduler_.getMinSyncLatency(), frequency_, scheduler_);
-  const uint64_t left = std::min(stepEnd.cycle - core.cycles(), stepEnd.instruction - core.instructions());
-  const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd.instruction != kNever);
+  const uint64_t left = std::min(stepEnd_.cycle - core.cycles(), stepEnd_.instruction - core.instructions());
+  const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd_.instruction != kNever);
   std::vector<kt::CoreRegisterAccess> registers;
   isExecuting_ = true;
   const Stop stop = registerObserver ? stepAndWatch(core, registers)
@@ -301,13 +301,25 @@ void Processor::runQuantum() {
     if (registerObserver) registerObserver(access);
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
-  if (core.cycles() >= stepEnd.cycle || core.instructions() >= stepEnd.instruction) endStep();
+  if (core.cycles() >= stepEnd_.cycle || core.instructions() >= stepEnd_.instruction) endStep();
+}
+
+uint64_t Processor::countCycles() {
+  catchUp();
+  return core.cycles();
+}
+
+/// Even a core that sleeps has to know.
+void Processor::setStepEnd(const StepEnd& end) {
+  stepEnd_ = end;
+  core.stop();
+  wakeUp();
 }
 
 void Processor::endStep() {
   constexpr StepEnd never;
-  if (core.cycles() >= stepEnd.cycle) stepEnd.cycle = never.cycle;
-  if (core.instructions() >= stepEnd.instruction) stepEnd.instruction = never.instruction;
+  if (core.cycles() >= stepEnd_.cycle) stepEnd_.cycle = never.cycle;
+  if (core.instructions() >= stepEnd_.instruction) stepEnd_.instruction = never.instruction;
   view().pause();
 }
 

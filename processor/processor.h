@@ -39,11 +39,14 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Puts a program into memory; the core starts there until the next reset. Throws a kt::ProgramError.
   void loadProgram(const Program& program, const std::string& name);
 
+  /// Those in which the core stood still, too.
+  uint64_t countCycles();
   /// The counts at which the simulation is to stop.
   struct StepEnd {
     uint64_t instruction = ~uint64_t{0}, cycle = ~uint64_t{0};
   };
-  StepEnd stepEnd;
+  const StepEnd& stepEnd() const { return stepEnd_; }
+  void setStepEnd(const StepEnd& end);
 
   /// Why the core stands still though the board lets it run.
   struct Hold {
@@ -160,6 +163,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
   bool pauseRequested_ = false;
   Hold hold_;
+  StepEnd stepEnd_;
   bool isExecuting_ = false;
 };
 

@@ -45,24 +45,23 @@ void ProcessorControl::loadProgram(const std::string& path, std::span<const std:
 
 // Steps.
 
-uint64_t& ProcessorControl::endOf(StepUnit unit) {
-  return unit == StepUnit::Cycle ? processor_.stepEnd.cycle : processor_.stepEnd.instruction;
-}
-
 void ProcessorControl::stopAfter(uint64_t steps, StepUnit unit) {
   constexpr uint64_t never = ~uint64_t{0};
   const uint64_t now = stepCount(unit);
-  endOf(unit) = steps == 0 || steps > never - now ? never : now + steps;
-  processor_.core.stop();  // a run that is under way has counted on another end
+  Processor::StepEnd end = processor_.stepEnd();
+  (unit == StepUnit::Cycle ? end.cycle : end.instruction) =
+      steps == 0 || steps > never - now ? never : now + steps;
+  processor_.setStepEnd(end);
 }
 
 uint64_t ProcessorControl::remainingSteps(StepUnit unit) {
-  const uint64_t end = endOf(unit);
-  return end == ~uint64_t{0} ? 0 : end - stepCount(unit);
+  const uint64_t now = stepCount(unit), end = unit == StepUnit::Cycle ? processor_.stepEnd().cycle
+                                                                      : processor_.stepEnd().instruction;
+  return end == ~uint64_t{0} || end < now ? 0 : end - now;
 }
 
 uint64_t ProcessorControl::stepCount(StepUnit unit) {
-  return unit == StepUnit::Cycle ? processor_.core.cycles() : processor_.core.instructions();
+  return unit == StepUnit::Cycle ? processor_.countCycles() : processor_.core.instructions();
 }
 
 // Execution.

@@ -40,8 +40,6 @@ class ProcessorControl final : public kt::CoreControl {
   CodeLine disassemble(uint64_t opcode, uint64_t address) override;
 
  private:
-  uint64_t& endOf(StepUnit unit);
-
   Processor& processor_;
   kt::CoreObserver* observer_ = nullptr;
 };

@@ -170,12 +170,14 @@ KUMOReturn_t ProcessorView::KUMOExecSingleStep(uint32_t instructionCount, int8_t
 KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
+    Processor::StepEnd end = processor_.stepEnd();
     if (cycles)
-      processor_.stepEnd.cycle = processor_.core.cycles() + count;
+      end.cycle = processor_.countCycles() + count;
     else
-      processor_.stepEnd.instruction = processor_.core.instructions() + count;
+      end.instruction = processor_.core.instructions() + count;
+    processor_.setStepEnd(end);
     const Status status = run();
-    if (status != KUMO_STATUS_OK) processor_.stepEnd = {};
+    if (status != KUMO_STATUS_OK) processor_.setStepEnd({});
     return status;
   });
 }
@@ -191,7 +193,7 @@ KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) 
 
 KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
   return onSimulationThread([&] {
-    cycleCount = processor_.core.cycles();
+    cycleCount = processor_.countCycles();
     return KUMO_STATUS_OK;
   });
 }
@@ -252,7 +254,7 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     if (hits_[breakpoint.bptNumber]++ < condition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);
     if (!request.continueExecution) {
-      processor_.stepEnd = {};
+      processor_.setStepEnd({});
       pause();
     }
     if (request.temporary) KUMOBptClear(breakpoint.bptNumber);

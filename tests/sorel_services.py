@@ -90,6 +90,10 @@ sorel.call(0, "simulationTime_run")
 assert "E_" not in str(call("perInstanceExecution_setState", enable=False))
 assert let_time_pass() == 0
 assert sorel.call(0, "perInstanceExecution_getStateAll") == {"enabledSet": [], "disabledSet": [sorel.ids[cpu]]}
+call("step_setup", steps=1000, unit="cycle")  # they pass all the same
+while sorel.event()["fields"]["RUNNING"]:
+    pass
+sorel.call(0, "simulationTime_run")
 call("perInstanceExecution_setState", enable=True)
 while let_time_pass() == 0:
     pass
