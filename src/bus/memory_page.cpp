@@ -136,7 +136,7 @@ Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record)
   return result;
 }
 
-bool MemoryPage::isSpecial() const { return hasLatency_ || slave_.isSpecial(); }
+bool MemoryPage::isSpecial() const { return hasLatency_ || isWatched_ || slave_.isSpecial(); }
 
 const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
   const Part& part = partWithStorage(address);
@@ -145,6 +145,7 @@ const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
 }
 
 uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
+  tellOfWrite();
   const Part& part = partWithStorage(address);
   end = part.range.last + 1;
   isWritten_ = true;

@@ -113,6 +113,7 @@ class MemoryPage {
                           far_atomic::Operation& operation);
   template <class Access>
   void offerHostMemory(uint64_t address, DataTransferRecord& record);
+  void tellOfWrite();
   void reportUnwritten(uint64_t address, const DataTransferRecord& record);
 
   void findParts();
@@ -126,6 +127,7 @@ class MemoryPage {
   bool isWritten_ = false;      // the own storage no longer holds the fill pattern
   bool handedOut_ = false;      // masters may hold pointers to the page
   bool hasLatency_ = false;
+  bool isWatched_ = false;                             // somebody wants to hear of the next write
   std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // where the slave keeps count of it
   EndPoint<AccessRead, false> reader_{*this};
   EndPoint<AccessWrite, false> writer_{*this};

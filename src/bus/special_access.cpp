@@ -1,6 +1,7 @@
 // What a memory page does with accesses that few masters make: cache maintenance, atomic operations and
 // questions for host memory; and with every access where a slave tracks what was written or takes its time.
 #include <array>
+#include <utility>
 
 #include "bus/access_kind.h"
 #include "bus/bus_slave.h"
@@ -63,7 +64,9 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
   if (record.beats == 0 || record.attributes->isExclusive())
     return accessMemory<Access>(part, address, record);
 
-  record.refuseDirectAccess();  // the next access is to come by here as well
+  const bool isOnlyWatched = !hasLatency_ && !slave_.isSpecial();
+  if (!Access::isRead || !isOnlyWatched)
+    record.refuseDirectAccess();  // the next one has to come by here, too
   if (config.trackUnwrittenReads) {
     if (!unwritten_) (unwritten_ = std::make_unique<std::bitset<kPageSize>>())->set();
     if constexpr (Access::isRead) {
@@ -73,7 +76,9 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
     }
   }
   if (record.extras) record.extras->latency += record.bytes() * part.latency<Access>();
-  return accessMemory<Access>(part, address, record);
+  const Tx_Result result = accessMemory<Access>(part, address, record);
+  if (!Access::isRead) tellOfWrite();
+  return result;
 }
 
 Tx_Result MemoryPage::performAtomic(uint64_t address, const DataTransferRecord& record,
@@ -83,6 +88,7 @@ Tx_Result MemoryPage::performAtomic(uint64_t address, const DataTransferRecord& 
   operation.serve(memory);
   isWritten_ = true;
   slave_.traceAtomic(address, *record.attributes, operation, memory);
+  tellOfWrite();
   return Tx_Result::WONT_PREFETCH;  // the answer is in the operation
 }
 
@@ -95,6 +101,9 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
     if (!slave_.openBlock(base_, extras.wantedBytes)) return record.refuseDirectAccess();
     extras.offeredBytes = extras.wantedBytes;
   }
+  if (extras.readOnlyDirect && !std::exchange(isWatched_, true)) {
+    slave_.takeBack(Range::page(base_));  // nobody writes past the page from here on
+  }
   const Part& part = partWithStorage(address);
   record.directWindow = part.range;
   if constexpr (Access::isRead) {
@@ -105,6 +114,10 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
   }
   extras.directLatency = part.template latency<Access>();
   handedOut_ = true;
+}
+
+void MemoryPage::tellOfWrite() {
+  if (std::exchange(isWatched_, false)) slave_.takeBack(Range::page(base_));
 }
 
 /// One warning for each beat that has bytes which nobody has written.

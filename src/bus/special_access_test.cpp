@@ -170,6 +170,23 @@ TEST_F(SpecialAccess, OffersHostMemoryOfAPartOfAPage) {
   EXPECT_FALSE(bus->requestDirectAccess(false, 0x110, direct));
 }
 
+TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
+  struct Reader final : BusMasterObserver {
+    void invalidateRange(Range) override { ++changes; }
+    int changes = 0;
+  } reader;
+  bus->write32(0x10, 1);  // a way that has to be taken back
+  DirectAccess direct;
+  EXPECT_TRUE(bus->requestDirectAccess(true, 0x10, direct, {.readOnlyDirect = true}));
+  EXPECT_FALSE(direct.mayWrite);
+  bus->setBusMasterObserver(&reader);
+  for (int i = 0; i < 3; ++i) read(0x10);
+  EXPECT_EQ(reader.changes, 0);
+  for (int i = 0; i < 3; ++i) bus->write32(0x10, 2);
+  EXPECT_EQ(reader.changes, 1) << "once, until it asks again";
+  EXPECT_EQ(direct.host[0x10], 2);
+}
+
 /// A slave that only knows the longer forms.
 TEST(BusSlaveControl, LeadsThePlainFormsToTheLongerOnes) {
   BusSlaveControl owner, slave;

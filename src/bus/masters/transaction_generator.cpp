@@ -123,6 +123,7 @@ bool TransactionGenerator::requestDirectAccess(bool forReading, uint64_t address
     }
     (reads ? access.mayRead : access.mayWrite) = true;
     (reads ? access.readLatency : access.writeLatency) = extras.directLatency;
+    if (extras.readOnlyDirect) break;
   }
   return true;
 }
