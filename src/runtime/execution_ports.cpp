@@ -1,6 +1,7 @@
 #include "runtime/execution_ports.h"
 
 #include <iostream>
+#include <typeinfo>
 
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
@@ -95,7 +96,7 @@ KUMOReturn_t ExecutionPorts::reset(uint32_t level) {
 }
 
 KUMOReturn_t ExecutionPorts::runRunnable(kt::Runnable& runnable) {
-  trace("kumoExecPortRunRunnable(%s)", kt::typeName(typeid(runnable)).c_str());
+  trace("kumoExecPortRunRunnable(%s)", typeid(runnable).name());
   const bool hasRun = !engine_.isEnding() && kt::TaskQueue::instance().run([&] { runnable.run(); });
   return hasRun ? KUMO_STATUS_OK : KUMO_STATUS_TargetBusy;
 }
