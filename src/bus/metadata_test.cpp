@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "bus/event_log.h"
+#include "bus/test_event_log.h"
 
 namespace tq::MetaData {
 namespace {

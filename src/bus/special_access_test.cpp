@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "bus/bus_slave.h"
-#include "bus/event_log.h"
 #include "bus/far_atomic.h"
 #include "bus/interconnect/exclusive_monitor.h"
 #include "bus/masters/transaction_generator.h"
 #include "bus/storage_alignment.h"
+#include "bus/test_event_log.h"
 #include "time/manual_scheduler.h"
 
 namespace tq {

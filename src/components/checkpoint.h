@@ -1,10 +1,9 @@
 // Checkpoints: what the simulation's objects hold, in a directory with a few files for each of them.
 //
-//   checkpoint_ = std::make_unique<cp::Checkpoint>("Beeper", trace, [this](auto& state, auto&) {
+//   keepInCheckpoints([this](auto& state, auto&) {  // in onBuilt
 //     state.field("pitch", pitch_);
 //     state.object("queue", [&] { state.field("tones", tones_); });
 //   });
-//   debugView().checkpoint = checkpoint_.get();
 #pragma once
 
 #include <cstdint>

@@ -2,8 +2,8 @@
 // registers a FactoryPluginInterface for each kind that it can use, as a component with the name of the
 // interface `I`; a plug-in finds it there and hands over what creates its `I`:
 //
-//   ComponentRegistry::obtain<FactoryPluginInterface<CPIPluginInterface>>(simulation,
-//   CPIPluginInterface::name)
+//   using Factories = FactoryPluginInterface<CPIPluginInterface>;
+//   auto* factories = ComponentRegistry::obtain<Factories>(simulation, CPIPluginInterface::name);
 //
 // All calls come on the simulation thread.
 #pragma once

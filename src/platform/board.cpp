@@ -42,13 +42,13 @@ const Settings kReadsAsZero{{"fill1", 0}, {"fill2", 0}};
 const Settings kMatchesWidth{{"match_access_width", true}};
 
 /// A peripheral protection controller of which the user can disable single ports.
-Settings protects(uint32_t Board::*disabledPorts) {
+Settings guardsPorts(uint32_t Board::*disabledPorts) {
   return {{"DISABLE_GATING", &Board::DISABLE_GATING},
           {"PORTx_ENABLE", [disabledPorts](const Board& board) { return board.*disabledPorts ^ 0xFFFF; }}};
 }
 
 /// A memory protection controller with blocks of 8 KiB.
-Settings protects(uint32_t lastBlock, kt::Setting disableGating) {
+Settings guardsMemory(uint32_t lastBlock, kt::Setting disableGating) {
   return {{"BLK_CFG", 3}, {"BLK_MAX", lastBlock}, {"GATE_RESP", 0}, std::move(disableGating)};
 }
 
@@ -219,22 +219,23 @@ std::vector<kt::Child> childRows() {
         {"platform_type",
          [](const Board& board) { return board.config_type == 0 ? 0 : board.config_type + 3; }}}},
       {"kalu2_mpc_kestr3_ssram1", KESTR_MemoryProtectionController::type(),
-       protects(1023, {"DISABLE_GATING",
-                       [](const Board& board) { return board.DISABLE_GATING || board.config_type == 0; }})},
+       guardsMemory(1023,
+                    {"DISABLE_GATING",
+                     [](const Board& board) { return board.DISABLE_GATING || board.config_type == 0; }})},
       {"mpc_kestr3_ssram2", KESTR_MemoryProtectionController::type(),
-       protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
+       guardsMemory(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
       {"mpc_kestr3_ssram3", KESTR_MemoryProtectionController::type(),
-       protects(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
+       guardsMemory(255, {"DISABLE_GATING", &Board::DISABLE_GATING})},
       {"qlt_ppc_kestr3_expansion0", KESTR_PeripheralProtectionController::type(),
-       protects(&Board::QLTPPCEXP_DIS0)},
+       guardsPorts(&Board::QLTPPCEXP_DIS0)},
       {"qlt_ppc_kestr3_expansion1", KESTR_PeripheralProtectionController::type(),
-       protects(&Board::QLTPPCEXP_DIS1)},
+       guardsPorts(&Board::QLTPPCEXP_DIS1)},
       {"qrm_ppc_kestr3_expansion0", KESTR_PeripheralProtectionController::type(),
-       protects(&Board::QRMPPCEXP_DIS0)},
+       guardsPorts(&Board::QRMPPCEXP_DIS0)},
       {"qrm_ppc_kestr3_expansion1", KESTR_PeripheralProtectionController::type(),
-       protects(&Board::QRMPPCEXP_DIS1)},
+       guardsPorts(&Board::QRMPPCEXP_DIS1)},
       {"qrm_ppc_kestr3_expansion2", KESTR_PeripheralProtectionController::type(),
-       protects(&Board::QRMPPCEXP_DIS2)},
+       guardsPorts(&Board::QRMPPCEXP_DIS2)},
       {"exclusive_monitor_decoder", tq::BusDecoder::type()},
       {"exclusive_monitor_switch_extra_psram_kalu2", TQBusRouter::type()},
       {"exclusive_monitor_decoder_kalu2", tq::BusDecoder::type()},
@@ -533,7 +534,8 @@ std::vector<kt::AddressRange> rangeRows() {
       {"kestr3_customer_ext_decoder", 0x50100000, 0x5113FFFF, "kestr3_busdecoder.tqbus_s", 0x50100000},
       {"kestr3_customer_ext_decoder", 0x42000000, 0x420FFFFF, "kestr3_busdecoder.tqbus_s", 0x42000000},
       {"kestr3_customer_ext_decoder", 0x52000000, 0x520FFFFF, "kestr3_busdecoder.tqbus_s", 0x52000000},
-      // The expansion peripherals, from 0x40100000 and 0x50100000 on, each behind its protection controller.
+      // The expansion peripherals, from 0x40100000 and 0x50100000 on, behind their protection controllers.
+      // Ethernet has none.
       {"kestr3_peripherals_expansion1", 0x00F00000, 0x0103FFFF, "qlt_ppc_kestr3_expansion0.tqbus_s[0]"},
       {"kestr3_peripherals_expansion1", 0x00000000, 0x00000FFF, "qlt_ppc_kestr3_expansion0.tqbus_s[1]"},
       {"kestr3_peripherals_expansion1", 0x00001000, 0x00001FFF, "qlt_ppc_kestr3_expansion0.tqbus_s[2]"},

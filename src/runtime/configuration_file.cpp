@@ -22,12 +22,6 @@ std::string_view withoutComment(std::string_view line) {
   return line;
 }
 
-std::string_view withoutQuotes(std::string_view value) {
-  const bool quoted =
-      value.size() >= 2 && value.front() == value.back() && (value.front() == '"' || value.front() == '\'');
-  return quoted ? value.substr(1, value.size() - 2) : value;
-}
-
 }  // namespace
 
 bool readAssignments(std::istream& in, const std::string& fileName,
@@ -47,7 +41,7 @@ bool readAssignments(std::istream& in, const std::string& fileName,
       fault(number, "Missing '='");
     } else if (name.empty()) {
       fault(number, "Missing lvalue");
-    } else if (!set(name, std::string(withoutQuotes(kt::trim(line.substr(equals + 1)))))) {
+    } else if (!set(name, std::string(kt::unquote(kt::trim(line.substr(equals + 1)))))) {
       fault(number, "Could not set parameter '" + name + "'");
     }
   }

@@ -17,7 +17,7 @@ using namespace sorel;
 struct Counter final : kt::GenericPlugin {
   void attachToSimulation() override {
     instance.emplace(findConnection(&components()), "plugin.counter");
-    EventSource& changed = instance->get<SorelInstanceEvent>().addEventSource(
+    SorelEventSource& changed = instance->get<SorelInstanceEvent>().addEventSource(
         {.name = "COUNTED", .fieldInfos = {{"COUNT", "uint", 8, "All that was added so far."}}});
     instance->registerFunction("counter_add", [this, &changed](const SorelIncomingRequest& request) {
       count += request.getArg<uint64_t>("amount");

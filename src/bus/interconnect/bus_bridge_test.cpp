@@ -4,8 +4,8 @@
 
 #include <fstream>
 
-#include "bus/event_log.h"
 #include "bus/masters/transaction_generator.h"
+#include "bus/test_event_log.h"
 #include "framework/test_folder.h"
 
 namespace tq {

@@ -6,8 +6,8 @@
 #include <sstream>
 
 #include "bus/bus_slave.h"
-#include "bus/event_log.h"
 #include "bus/masters/transaction_generator.h"
+#include "bus/test_event_log.h"
 #include "bus/text.h"
 
 namespace tq {

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "bus/bus_slave.h"
-#include "bus/event_log.h"
 #include "bus/far_atomic.h"
 #include "bus/masters/transaction_generator.h"
+#include "bus/test_event_log.h"
 
 namespace tq {
 namespace {

@@ -57,8 +57,8 @@ SorelGlobalInstance::SorelGlobalInstance()
 
 void SorelGlobalInstance::announceShutdown() {
   const uint64_t time = simulationTime();
-  for (EventSource** event : {&shutdownEnter_, &shutdownLeave_})
-    if (EventSource* source = std::exchange(*event, nullptr)) source->fire(time, kNone, {});
+  for (SorelEventSource** event : {&shutdownEnter_, &shutdownLeave_})
+    if (SorelEventSource* source = std::exchange(*event, nullptr)) source->fire(time, kNone, {});
 }
 
 SorelGlobalInstance::~SorelGlobalInstance() {

@@ -84,9 +84,9 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   std::vector<Channel> channels_;
   std::vector<uint64_t> freeChannelIds_;
   std::unique_ptr<SorelInstance> instance_;
-  EventSource* registryChanged_ = nullptr;
-  EventSource* shutdownEnter_ = nullptr;
-  EventSource* shutdownLeave_ = nullptr;
+  SorelEventSource* registryChanged_ = nullptr;
+  SorelEventSource* shutdownEnter_ = nullptr;
+  SorelEventSource* shutdownLeave_ = nullptr;
   std::map<std::string, std::unique_ptr<SorelPlugin>> plugins_;
   std::unique_ptr<SorelTcpServer> tcpServer_;
   std::unique_ptr<SorelServiceClient> serviceClient_;

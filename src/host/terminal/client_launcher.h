@@ -7,9 +7,8 @@
 
 #include "framework/socket_loop.h"
 
-/// The words of the program's command line. `command` names it with "%port" and, optionally, "%title";
-/// without
-/// "%port" it is ignored, and an xterm with a telnet client serves, on hosts that have a display.
+/// The words of the program's command line. `command` names it with "%port" and, optionally, "%title".
+/// Without "%port" it is ignored, and an xterm with a telnet client serves, on hosts that have a display.
 std::vector<std::string> terminalCommand(const std::string& command, uint16_t port, const std::string& title);
 
 /// Starts the program in a session of its own, without a shell. The loop waits for its end. A program that

@@ -2,7 +2,6 @@
 // own over TCP.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -10,38 +9,22 @@
 #include <mutex>
 #include <span>
 #include <string>
-#include <vector>
 
 #include "framework/file_descriptor.h"
 #include "framework/socket_loop.h"
-#include "peripherals/ethernet/mac_address.h"
+#include "peripherals/ethernet/network.h"
 
 namespace smsc {
 
-class PktPipe {
+class PktPipe final : public Network {
  public:
-  /// What the server shall deliver.
-  struct Setup {
-    bool promiscuous = false;  // every frame, not just those for the station and multicasts
-    bool receives = true;
-    bool allMulticasts = false;
-    std::array<uint8_t, 8> multicastTable{};
-    MacAddress station{};
-    bool operator==(const Setup&) const = default;
-  };
-  struct Frame {
-    uint16_t status;
-    std::vector<uint8_t> bytes;
-  };
-
   /// `address` is "host:port", of which both parts can be missing. Throws a std::runtime_error that tells why
   /// the server can't be reached. `arrived` may be called on any thread.
   static std::unique_ptr<PktPipe> connect(const std::string& address, std::function<void()> arrived);
 
-  void configure(const Setup& setup);
-  void send(std::span<const uint8_t> frame);
-  /// The first frame that `take` accepts leaves, then the next one, until there is none or one is refused.
-  void receive(const std::function<bool(const Frame&)>& take);
+  void configure(const Setup& setup) override;
+  void send(std::span<const uint8_t> frame) override;
+  void receive(const std::function<bool(const Frame&)>& take) override;
 
  private:
   enum Type : uint8_t { ClientSetup = 1, ServerWelcome = 2, Data = 3, Close = 4 };

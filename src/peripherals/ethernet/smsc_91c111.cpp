@@ -9,6 +9,7 @@
 
 #include "bus/bus_slave.h"
 #include "components/view/kumo_base.h"
+#include "peripherals/ethernet/packet_pipe.h"
 
 enum SMSC_91C111::Register : uint32_t {
   TCR = 0,
@@ -101,6 +102,30 @@ constexpr uint16_t kOffset = 0x7FF;            // POINTER
 
 enum Interrupt : uint8_t { Received = 1 << 0, Sent = 1 << 1, AllSent = 1 << 2, Allocated = 1 << 3 };
 
+/// The board's bridge to the host, behind the ports "eth" and "state". What arrives comes through "eth", too.
+class HostBridge final : public smsc::Network {
+ public:
+  HostBridge(kt::VirtualEthernet& eth, kt::ValueState_64& state) : eth_(eth), state_(state) {}
+
+  /// The bridge takes the number of a setting and then its value, or is asked for it.
+  void start(MacAddress& station) override {
+    constexpr uint64_t kWorker = 1, kStart = 2, kMacAddress = 4;
+    if (state_.getValue.isUnbound()) return;
+    state_.setValue(kMacAddress);
+    if (const uint64_t given = state_.getValue()) std::memcpy(station.data(), &given, station.size());
+    state_.setValue(kWorker);
+    state_.setValue(kStart);
+  }
+  void send(std::span<const uint8_t> bytes) override {
+    kt::EthernetFrame frame{bytes};
+    eth_.sendToSlave(&frame);
+  }
+
+ private:
+  kt::VirtualEthernet& eth_;
+  kt::ValueState_64& state_;
+};
+
 /// Shows a frame as QUARNEL_SMSC_DUMP asks for it.
 void dump(const char* label, std::span<const uint8_t> frame) {
   static std::FILE* const out = [] {
@@ -151,7 +176,7 @@ const kt::ComponentType& SMSC_91C111::type() {
 }
 
 void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
-  if (usesHostBridge_ && !loopback_) receive(frame->bytes);
+  if (!loopback_) receive(frame->bytes);
 }
 
 void SMSC_91C111::onBuilt() {
@@ -184,10 +209,11 @@ void SMSC_91C111::onInterconnect() {
   const std::string text = choice ? choice : enabled ? "vep" : "none";
   const size_t colon = text.find(':');
   const std::string name = text.substr(0, colon);
-  usesHostBridge_ = name == "vep";
-  if (name == "pipe") {
+  if (name == "vep") {
+    network_ = std::make_unique<HostBridge>(eth, state);
+  } else if (name == "pipe") {
     connectPipe(colon == text.npos ? "" : text.substr(colon + 1));
-  } else if (name != "vep" && name != "none") {
+  } else if (name != "none") {
     printMessage(kt::MessageLevel::Warning,
                  "QUARNEL_SMSC_INTERFACE is '%s', not vep, pipe or none; there is no network\n",
                  text.c_str());
@@ -196,7 +222,7 @@ void SMSC_91C111::onInterconnect() {
 
 void SMSC_91C111::connectPipe(const std::string& address) {
   try {
-    pipe_ = smsc::PktPipe::connect(address, [this] { packetReceived_.raise(); });
+    network_ = smsc::PktPipe::connect(address, [this] { packetReceived_.raise(); });
   } catch (const std::runtime_error& problem) {
     printMessage(kt::MessageLevel::Warning, "Unable to open packet pipe on '%s': %s; there is no network\n",
                  address.c_str(), problem.what());
@@ -212,18 +238,9 @@ void SMSC_91C111::onReset(int) {
   updateLoopback();
   interrupts_ = false;
   intr.drive(false);
-  if (usesHostBridge_ && !state.getValue.isUnbound()) startHostBridge();
+  network_->start(macAddress_);
   std::ranges::copy(macAddress_, &registers_[IA0_1]);
-  configurePipe();
-}
-
-/// The bridge takes the number of a setting and then its value, or is asked for it.
-void SMSC_91C111::startHostBridge() {
-  constexpr uint64_t kWorker = 1, kStart = 2, kMacAddress = 4;
-  state.setValue(kMacAddress);
-  if (const uint64_t given = state.getValue()) std::memcpy(macAddress_.data(), &given, macAddress_.size());
-  state.setValue(kWorker);
-  state.setValue(kStart);
+  configureNetwork();
 }
 
 // ---- Registers
@@ -268,8 +285,8 @@ tq::Tx_Result SMSC_91C111::writeBus(tq::WriteTransaction access) {
   const uint32_t first = bankBase() + static_cast<uint32_t>(access.address);
   const auto value = static_cast<uint32_t>(access.writtenData());
   if (size == 4 && access.address == 12) {
-    writeByte(BANK,
-              static_cast<uint8_t>(value >> 16));  // a way to change the bank in one access, nothing else
+    // A way to change the bank in one access, nothing else.
+    writeByte(BANK, static_cast<uint8_t>(value >> 16));
   } else {
     for (uint32_t i = 0; i < size; ++i) writeByte(first + i, static_cast<uint8_t>(value >> 8 * i));
   }
@@ -331,7 +348,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
     case RCR + 1:
       registers_[RCR + 1] = value;
       if (value & ~before & kSoftReset) softReset();
-      return configurePipe();
+      return configureNetwork();
     case CONTROL:
       registers_[CONTROL] = value & ~3;  // orders to a configuration memory that the board doesn't have
       return;
@@ -355,7 +372,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
       return updateLoopback();
     default:
       registers_[place] = value;
-      if (place == RCR || (place >= MT0_1 && place < MGMT)) configurePipe();
+      if (place == RCR || (place >= MT0_1 && place < MGMT)) configureNetwork();
   }
 }
 
@@ -413,7 +430,7 @@ void SMSC_91C111::execute(uint8_t command) {
       memory_.sent.clear();
       break;
   }
-  receiveFromPipe();  // there may be room now
+  receiveWaiting();  // there may be room now
 }
 
 // ---- Interrupts
@@ -447,13 +464,10 @@ void SMSC_91C111::transmitWaiting() {
 }
 
 void SMSC_91C111::send(std::span<const uint8_t> bytes) {
-  kt::EthernetFrame frame{bytes};
   if (loopback_) {
     receive(bytes);
-  } else if (pipe_) {
-    pipe_->send(bytes);
-  } else if (usesHostBridge_) {
-    eth.sendToSlave(&frame);
+  } else {
+    network_->send(bytes);
   }
 }
 
@@ -464,10 +478,9 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
   return true;
 }
 
-/// What finds no room waits.
-void SMSC_91C111::receiveFromPipe() {
-  if (!pipe_) return;
-  pipe_->receive([this](const smsc::PktPipe::Frame& frame) {
+/// What finds no room goes on waiting.
+void SMSC_91C111::receiveWaiting() {
+  network_->receive([this](const smsc::Network::Frame& frame) {
     const bool isLost = loopback_ || frame.bytes.size() > smsc::MMU::kLongestFrame;
     return isLost || receive(frame.bytes, frame.status);
   });
@@ -482,16 +495,15 @@ void SMSC_91C111::softReset() {
 
 void SMSC_91C111::updateLoopback() {
   loopback_ = (half(TCR) & kTransmitLoop) || phy_.loopback();
-  configurePipe();
+  configureNetwork();
 }
 
-void SMSC_91C111::configurePipe() {
-  if (!pipe_) return;
+void SMSC_91C111::configureNetwork() {
   const uint16_t control = half(RCR);
-  smsc::PktPipe::Setup setup{.promiscuous = (control & kPromiscuous) != 0,
+  smsc::Network::Setup setup{.promiscuous = (control & kPromiscuous) != 0,
                              .receives = (control & kReceiveEnable) && !loopback_,
                              .allMulticasts = (control & kAllMulticasts) != 0,
                              .station = macAddress_};
   std::copy_n(&registers_[MT0_1], setup.multicastTable.size(), setup.multicastTable.begin());
-  pipe_->configure(setup);
+  network_->configure(setup);
 }

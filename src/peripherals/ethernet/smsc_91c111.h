@@ -14,7 +14,7 @@
 #include "framework/tasks.h"
 #include "peripherals/ethernet/mac_address.h"
 #include "peripherals/ethernet/mmu.h"
-#include "peripherals/ethernet/packet_pipe.h"
+#include "peripherals/ethernet/network.h"
 #include "peripherals/ethernet/phy.h"
 
 /// Software reaches its registers through a window of 16 bytes that shows one of four banks, the packet
@@ -34,9 +34,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void onConfigure(const kt::Params& given) override;
   void onInterconnect() override;
   void onReset(int level) override;
-  void onDisconnect() override { pipe_.reset(); }
+  void onDisconnect() override { network_ = std::make_unique<smsc::Network>(); }
   void connectPipe(const std::string& address);
-  void startHostBridge();
 
   // Registers. A byte has its place in its bank, and 16 places for each bank before.
   tq::Tx_Result readBus(tq::ReadTransaction access);
@@ -64,10 +63,10 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   /// False when there is no room for the frame.
   bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
   void receiveFromHost(kt::EthernetFrame* frame);
-  void receiveFromPipe();
+  void receiveWaiting();
   void softReset();
   void updateLoopback();
-  void configurePipe();
+  void configureNetwork();
 
   bool enabled = false;
   std::string mac_address;
@@ -85,10 +84,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   smsc::MMU memory_{8192};  // unless the user gives a size
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
-  // At most one of the two leads to the host.
-  bool usesHostBridge_ = false;
-  kt::AsyncSignal packetReceived_{[this] { receiveFromPipe(); }};
-  std::unique_ptr<smsc::PktPipe> pipe_;
+  kt::AsyncSignal packetReceived_{[this] { receiveWaiting(); }};
+  std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;
 };

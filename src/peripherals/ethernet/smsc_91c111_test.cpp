@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "components/view/kumo_base.h"
+#include "framework/socket_loop.h"
 #include "peripherals/device_bench.h"
 
 namespace {

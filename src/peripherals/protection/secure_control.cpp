@@ -88,7 +88,7 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
                   kt::ownPort<tq::Bus>("tqbus_secure_kestr"),
                   kt::ownPort<tq::Bus>("tqbus_nonsecure_kalu2"),
                   kt::ownPort<tq::Bus>("tqbus_nonsecure_kestr"),
-                  kt::ownPort<tq::Bus>("idau"),
+                  {"idau", &Ctrl::idau},
                   kt::ownPort<kt::StateSignal>("mpc_in", 32),
                   kt::ownPort<kt::StateSignal>("ppc_in", 32),
                   kt::ownPort<kt::StateSignal>("msc_in", 32),
@@ -222,7 +222,6 @@ void KALU2_SecureCtrl::writeCallable(uint32_t value) {
 }
 
 void KALU2_SecureCtrl::tellRegion(uint32_t region, bool isCallable) {
-  auto& idau = dynamic_cast<tq::Bus&>(*lookupPort("idau"));
   if (!idau_ || idau.doWriteAccess.isUnbound()) return;
   const uint64_t first = uint64_t{region} << 28;
   AttributedRegion message{.first = first,

@@ -155,6 +155,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   std::array<kt::Signal, 4> dmaSecure_;
   kt::ValueState security_resp;
   tq::TQBusRouterControl filter_platform_type;
+  tq::Bus idau;
   tq::TransactionMasterControl idauMaster_;
   std::unique_ptr<tq::TransactionGenerator> idau_;
 };

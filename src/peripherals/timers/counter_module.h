@@ -26,7 +26,7 @@ class CounterModule final : public kt::WroughtComponent {
   uint32_t control() const { return control_; }
   /// Starts over from the load value, whatever has changed.
   void writeControl(uint32_t value);
-  /// Changes single bits; only a change of kEnable starts over.
+  /// Changes single bits and leaves the count as it is; call `restart` where it should start over.
   void setControl(uint32_t bits, bool on) { control_ = on ? control_ | bits : control_ & ~bits; }
   uint32_t load() const { return load_; }
   void setLoad(uint32_t value);

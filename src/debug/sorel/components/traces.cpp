@@ -12,10 +12,10 @@ using namespace eslapi;
 namespace {
 
 /// A component's trace source as event source. Each stream takes only the fields that its client wants.
-class TraceEventSource final : public EventSource {
+class TraceEventSource final : public SorelEventSource {
  public:
   TraceEventSource(kt::EventSourceBase& source, const Scheduler& scheduler)
-      : EventSource(describe(source)), source_(source), scheduler_(scheduler) {
+      : SorelEventSource(describe(source)), source_(source), scheduler_(scheduler) {
     for (const auto& field : info.fieldInfos) sizeNames_.push_back(field.name + "__size");
   }
 

@@ -107,7 +107,7 @@ class SorelInstanceBreakpoint final : public SorelAddOn {
 
   SorelInstanceEvent& events_;
   SorelInstanceRegisterEvents& registerEvents_;
-  EventSource& hit_;
+  SorelEventSource& hit_;
   std::vector<BreakpointConditionInfo> conditions_;
   std::vector<std::optional<BreakpointInfo>> breakpoints_;  // by bptId
   std::vector<uint64_t> freeIds_;

@@ -21,7 +21,7 @@ EventStreamSettings complete(EventStreamSettings settings, const EventSourceInfo
 }
 }  // namespace
 
-EventStream::EventStream(SorelInstance& instance, EventSource& source, EventStreamSettings wanted)
+EventStream::EventStream(SorelInstance& instance, SorelEventSource& source, EventStreamSettings wanted)
     : source(source),
       settings(complete(std::move(wanted), source.info)),
       counterValue(settings.startVal),
@@ -106,24 +106,24 @@ bool EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
 
 // --- Sources ---
 
-const EventSourceFieldInfo* EventSource::findField(std::string_view name) const {
+const EventSourceFieldInfo* SorelEventSource::findField(std::string_view name) const {
   const auto field = std::ranges::find(info.fieldInfos, name, &EventSourceFieldInfo::name);
   return field == info.fieldInfos.end() ? nullptr : &*field;
 }
 
-void EventSource::fire(uint64_t time, uint64_t pc, const Members& fields) {
+void SorelEventSource::fire(uint64_t time, uint64_t pc, const Members& fields) {
   const auto streams = streams_;  // a client that is told of the event may change the list
   for (const auto& stream : streams) {
     if (stream->isEnabled()) stream->deliver(time, pc, fields);
   }
 }
 
-int32_t EventSource::join(EventStream& stream) {
+int32_t SorelEventSource::join(EventStream& stream) {
   streams_.push_back(stream.shared_from_this());
   return E_ok;
 }
 
-int32_t EventSource::leave(EventStream& stream) {
+int32_t SorelEventSource::leave(EventStream& stream) {
   std::erase(streams_, stream.shared_from_this());
   return E_ok;
 }
@@ -144,7 +144,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
     return SorelValue(infos);
   });
   instance.registerFunction("event_getEventSource", [this](auto& request) {
-    const EventSource* source = findEventSource(request.template getArg<std::string>("name"));
+    const SorelEventSource* source = findEventSource(request.template getArg<std::string>("name"));
     if (!source) fail(E_unknown_event_source, "Unknown event source");
     return SorelValue(source->info);
   });
@@ -208,13 +208,13 @@ void SorelInstanceEvent::registerStreamFunction(const char* name, StreamHandler 
   });
 }
 
-EventSource& SorelInstanceEvent::addEventSource(std::unique_ptr<EventSource> source) {
+SorelEventSource& SorelInstanceEvent::addEventSource(std::unique_ptr<SorelEventSource> source) {
   if (findEventSource(source->info.name)) throw SorelInternalError("Duplicate event source added");
   source->info.evSrcId = sources_.size();
   return *sources_.emplace_back(std::move(source));
 }
 
-EventSource* SorelInstanceEvent::findEventSource(std::string_view name) const {
+SorelEventSource* SorelInstanceEvent::findEventSource(std::string_view name) const {
   for (const auto& source : sources_) {
     if (source->info.name == name) return source.get();
   }
@@ -230,7 +230,7 @@ void SorelInstanceEvent::notifyStateChanged() {
 SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   const auto settings = request.getArgs<EventStreamSettings>();
   if (settings.evSrcId >= sources_.size()) fail(E_unknown_event_source_id, "Unknown event source id");
-  EventSource& source = *sources_[settings.evSrcId];
+  SorelEventSource& source = *sources_[settings.evSrcId];
   const auto stream = std::make_shared<EventStream>(instance_, source, settings);
   require(source.prepare(*stream), "Failed to create the event stream");
   if (!settings.options.empty()) fail(E_not_supported_for_event_source, "Error setting options.");

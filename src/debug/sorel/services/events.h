@@ -1,6 +1,6 @@
 // Events of an instance, and the streams through which clients hear of them.
 //
-//   EventSource& stalled = instance.get<SorelInstanceEvent>().addEventSource(
+//   SorelEventSource& stalled = instance.get<SorelInstanceEvent>().addEventSource(
 //       {.name = "STALLED", .fieldInfos = {{"CYCLES", "uint", 8, "How long it took."}}});
 //   if (stalled.hasStreams()) stalled.fire(time, kNone, {{"CYCLES", cycles}});
 #pragma once
@@ -67,7 +67,7 @@ struct EventCounterMode {
   }
 };
 
-class EventSource;
+class SorelEventSource;
 
 /// What a client asks for when it subscribes.
 struct EventStreamSettings {
@@ -95,9 +95,9 @@ struct EventStreamSettings {
 /// One client's subscription to one source.
 class EventStream : public std::enable_shared_from_this<EventStream> {
  public:
-  EventStream(SorelInstance& instance, EventSource& source, EventStreamSettings settings);
+  EventStream(SorelInstance& instance, SorelEventSource& source, EventStreamSettings settings);
 
-  EventSource& source;
+  SorelEventSource& source;
   const EventStreamSettings settings;
   uint64_t esId = 0;
   uint64_t counterValue;
@@ -138,10 +138,10 @@ struct SimulationTimeObject {
 };
 
 /// Where events come from. This one is fired; others override how a stream is joined to its producer.
-class EventSource {
+class SorelEventSource {
  public:
-  explicit EventSource(EventSourceInfo info) : info(std::move(info)) {}
-  virtual ~EventSource() = default;
+  explicit SorelEventSource(EventSourceInfo info) : info(std::move(info)) {}
+  virtual ~SorelEventSource() = default;
 
   EventSourceInfo info;
   const EventSourceFieldInfo* findField(std::string_view name) const;
@@ -165,11 +165,11 @@ class SorelInstanceEvent final : public SorelAddOn {
   explicit SorelInstanceEvent(SorelInstance& instance);
   ~SorelInstanceEvent() override;
 
-  EventSource& addEventSource(EventSourceInfo info) {
-    return addEventSource(std::make_unique<EventSource>(std::move(info)));
+  SorelEventSource& addEventSource(EventSourceInfo info) {
+    return addEventSource(std::make_unique<SorelEventSource>(std::move(info)));
   }
-  EventSource& addEventSource(std::unique_ptr<EventSource> source);
-  EventSource* findEventSource(std::string_view name) const;
+  SorelEventSource& addEventSource(std::unique_ptr<SorelEventSource> source);
+  SorelEventSource* findEventSource(std::string_view name) const;
 
   /// A client has changed registers, memory or the like. Whoever shows them hears of it while the simulation
   /// is stopped.
@@ -183,8 +183,8 @@ class SorelInstanceEvent final : public SorelAddOn {
   bool watch(uint64_t receiver);
   void forget(uint64_t receiver);
 
-  std::vector<std::unique_ptr<EventSource>> sources_;
-  EventSource& stateChanged_;
+  std::vector<std::unique_ptr<SorelEventSource>> sources_;
+  SorelEventSource& stateChanged_;
   std::vector<std::shared_ptr<EventStream>> streams_;  // by esId; null when destroyed
   std::vector<uint64_t> freeIds_;
   std::set<uint64_t> receivers_;  // instances whose leaving will be told

@@ -64,7 +64,7 @@ void RegisterBreakpointList::remove(uint64_t bptId) {
 // --- One event ---
 
 RegisterEvent::RegisterEvent(SorelInstance& instance, Kind kind, std::string name, std::string description)
-    : EventSource(
+    : SorelEventSource(
           {.name = std::move(name), .description = std::move(description), .fieldInfos = fieldsOf(kind)}),
       kind(kind),
       instance_(instance),
@@ -78,14 +78,14 @@ int32_t RegisterEvent::join(EventStream& stream) {
     wanted.push_back(field - info.fieldInfos.data());
   }
   for (const size_t field : wanted) ++uses_[field];
-  const int32_t code = EventSource::join(stream);
+  const int32_t code = SorelEventSource::join(stream);
   if (onWatched) onWatched();
   return code;
 }
 
 int32_t RegisterEvent::leave(EventStream& stream) {
   for (const std::string& name : stream.fields()) --uses_[findField(name) - info.fieldInfos.data()];
-  const int32_t code = EventSource::leave(stream);
+  const int32_t code = SorelEventSource::leave(stream);
   if (onWatched) onWatched();
   return code;
 }

@@ -33,7 +33,7 @@ class RegisterBreakpointList {
 
 /// Reads or updates of some registers. A client that wants a field of it that it doesn't have can't
 /// subscribe.
-class RegisterEvent final : public EventSource {
+class RegisterEvent final : public SorelEventSource {
  public:
   enum class Kind { Read, Update };
   struct Access {

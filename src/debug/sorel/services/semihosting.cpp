@@ -128,7 +128,7 @@ std::optional<uint64_t> SorelInstanceSemihosting::semihostingCall(uint64_t opera
 }
 
 SorelInstanceSemihosting::Extensions::Extensions(SorelInstance& instance)
-    : EventSource({.name = "SOREL_SEMIHOSTING_CALL_EXTENSION", .fieldInfos = kCallFields}),
+    : SorelEventSource({.name = "SOREL_SEMIHOSTING_CALL_EXTENSION", .fieldInfos = kCallFields}),
       instance_(instance) {}
 
 std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t operation, uint64_t parameter) {
@@ -157,14 +157,14 @@ void SorelInstanceSemihosting::Extensions::answer(State state, const char* compl
 
 int32_t SorelInstanceSemihosting::Extensions::join(EventStream& stream) {
   if (!stream.settings.syncEc || state_ != State::Idle) return E_error_enabling_event_stream;
-  return EventSource::join(stream);
+  return SorelEventSource::join(stream);
 }
 
 /// Clients can't end a subscription in the middle of a call, except by leaving.
 int32_t SorelInstanceSemihosting::Extensions::leave(EventStream& stream) {
   if (state_ != State::Idle && instance_.connection()->channelOf(stream.settings.ecInstId) != kNone)
     return E_error_disabling_event_stream;
-  return EventSource::leave(stream);
+  return SorelEventSource::leave(stream);
 }
 
 }  // namespace sorel

@@ -37,7 +37,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
 
  private:
   /// Clients who can serve calls. Each is asked alone, and the program waits for its answer.
-  class Extensions final : public EventSource {
+  class Extensions final : public SorelEventSource {
    public:
     enum class State { Idle, Offered, Served, Declined };
 
@@ -59,10 +59,10 @@ class SorelInstanceSemihosting final : public SorelAddOn {
   SorelValue provideInput(const SorelIncomingRequest& request);
 
   SorelInstanceEvent& events_;
-  EventSource& inputRequest_;
-  EventSource& inputUnblocked_;
-  EventSource& output_;
-  EventSource& call_;
+  SorelEventSource& inputRequest_;
+  SorelEventSource& inputUnblocked_;
+  SorelEventSource& output_;
+  SorelEventSource& call_;
   Extensions* extensions_ = nullptr;
   std::map<uint64_t, std::string> input_;  // that hasn't been read, by file descriptor
   bool unblocked_ = false;

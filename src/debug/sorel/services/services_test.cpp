@@ -13,7 +13,7 @@ namespace {
 
 TEST_F(Sorel, TellsEvents) {
   SorelInstance source(&global, "component.source");
-  EventSource& event = source.get<SorelInstanceEvent>().addEventSource(
+  SorelEventSource& event = source.get<SorelInstanceEvent>().addEventSource(
       {.name = "TICK", .fieldInfos = {{"N", "uint", 8, ""}, {"WHY", "string", 0, ""}}});
   std::vector<std::string> heard;
   std::function<void()> whileTold = [] {};
@@ -122,7 +122,7 @@ TEST_F(Sorel, TellsWhenTheSimulationStartsStopsOrIsChanged) {
 
 TEST_F(Sorel, ForgetsStreamsOfInstancesThatLeave) {
   SorelInstance source(&global, "component.source");
-  EventSource& event = source.get<SorelInstanceEvent>().addEventSource({.name = "TICK"});
+  SorelEventSource& event = source.get<SorelInstanceEvent>().addEventSource({.name = "TICK"});
   {
     SorelInstance listener(&global, "client.listener");
     client.call(source.info().instId, "eventStream_create",

@@ -37,15 +37,15 @@ class SorelInstanceSimulationTime final : public SorelAddOn {
   void notifySimulationTimeEvent(Reason reason = Unknown);
 
  private:
-  EventSource& event_;
+  SorelEventSource& event_;
 };
 
 /// Starts, resets and ends the simulation, and tells its phases. Its owner does the work; each function
 /// answers an error code.
 class SorelInstanceSimulation final : public SorelAddOn {
  public:
-  static constexpr uint32_t kInitialResetLeave =
-      11;  // from this phase on the simulation counts as instantiated
+  /// From this phase on the simulation counts as instantiated.
+  static constexpr uint32_t kInitialResetLeave = 11;
 
   explicit SorelInstanceSimulation(SorelInstance& instance);
 
@@ -63,7 +63,7 @@ class SorelInstanceSimulation final : public SorelAddOn {
   SorelValue setParameters(const SorelIncomingRequest& request);
 
   GlobalFunctions functions_;
-  std::vector<EventSource*> phases_;
+  std::vector<SorelEventSource*> phases_;
   std::optional<std::vector<ResourceInfo>> parameters_;
   bool instantiated_ = false;
   Words waiting_;  // requests that are answered when the simulation is instantiated

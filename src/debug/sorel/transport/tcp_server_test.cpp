@@ -98,7 +98,7 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
 }
 
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
-  EventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
   std::thread remote([&] {
     kt::SocketTestClient raw(port);
     raw.send(kConnect);
