@@ -67,7 +67,7 @@ class TaskQueue {
   /// For waits that can't serve the queue, too.
   bool isEnding() const { return ending_; }
 
-  /// The simulation is to pause, or has done so. Who waits for a user's input can take forever: such waits
+  /// The simulation is to pause, or does so now. A wait for a user's input can take forever: such waits
   /// end when isStopping(), and begin anew when the simulation goes on.
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
