@@ -48,7 +48,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
   simulation_.setInstantiationParameterValue = [this](auto& parameter) { return setParameter(parameter); };
   publishCheckpoint(engine_.targets().registry, "SIMULATIONENGINE", instance_,
                     [](bool saving, const std::string& reason) {
-                      getReportHandler().warning("save command failed",
+                      getReportHandler().warning(saving ? "save command failed" : "restore command failed",
                                                  "Simulation engine checkpoint did not %s correctly.\n%s",
                                                  saving ? "save" : "restore", reason.c_str());
                     });
