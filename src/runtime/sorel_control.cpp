@@ -84,6 +84,7 @@ void SorelControl::addThreadIds() {
 // ---- Server
 
 uint16_t SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
+  expectCallers();
   uint16_t port = 0;
   try {
     port = instance_.call<uint16_t>(0, "tcpServer_start", {{"minPort", minPort}, {"maxPort", maxPort}});
@@ -119,16 +120,32 @@ void SorelControl::announce(SimulationPhase phase) {
 }
 
 SorelPluginFactory& SorelControl::openPlugin(const std::string& path) {
+  expectCallers();
   if (const auto known = plugins_.find(path); known != plugins_.end()) return *known->second;
   return *(plugins_[path] = std::make_unique<SorelPluginFactory>(instance_, path));
 }
 
 void SorelControl::publishComponents(const kt::KTTraceManager& traces) {
-  components_ =
-      std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), traces, engine_.scheduler());
+  traces_ = &traces;
+  if (expectsCallers_) expectCallers();
 }
 
-void SorelControl::withdrawComponents() { components_.reset(); }
+void SorelControl::withdrawComponents() {
+  components_.reset();
+  traces_ = nullptr;
+}
+
+SorelConnectionInterface* SorelControl::getSorelConnection() {
+  expectCallers();
+  return &global_;
+}
+
+void SorelControl::expectCallers() {
+  expectsCallers_ = true;
+  if (!traces_ || components_) return;
+  components_ =
+      std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), *traces_, engine_.scheduler());
+}
 
 void SorelControl::withdrawComponent(const eslapi::KUMO& debugView) {
   if (components_) components_->withdraw(debugView);

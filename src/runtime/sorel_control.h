@@ -44,6 +44,7 @@ class SorelControl final : public kt::KUSorelInterface {
   /// The factory of a plug-in that speaks Sorel. Throws when its library can't be loaded.
   SorelPluginFactory& openPlugin(const std::string& path);
 
+  /// Each component becomes an instance as soon as there is anybody to see it: a server, a plug-in.
   void publishComponents(const kt::KTTraceManager& traces);
   void withdrawComponents();
   void withdrawComponent(const eslapi::KUMO& debugView);
@@ -55,7 +56,8 @@ class SorelControl final : public kt::KUSorelInterface {
                                        uint32_t* actualRevision) override {
     return eslapi::answerAs<kt::KUSorelInterface>(this, name, minRevision, actualRevision);
   }
-  sorel::SorelConnectionInterface* getSorelConnection() override { return &global_; }
+  sorel::SorelConnectionInterface* getSorelConnection() override;
+  void expectCallers();
   std::vector<sorel::ResourceInfo> listParameters();
   int32_t setParameter(const sorel::InstantiationParameterValue& parameter);
   void addThreadIds();
@@ -66,6 +68,8 @@ class SorelControl final : public kt::KUSorelInterface {
   sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
   std::string simulationThread_;  // as clients read it
+  bool expectsCallers_ = false;
+  const kt::KTTraceManager* traces_ = nullptr;  // while components are to be seen
   std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
   std::map<std::string, std::unique_ptr<SorelPluginFactory>> plugins_;
 };
