@@ -41,7 +41,7 @@ constexpr const char* kOwnOptions =
 /// instead of thousands. This has to come before SystemC takes its own, which it does while the program is
 /// loaded.
 void useLargePages() {
-  constexpr size_t kHeap = 24 << 20;
+  constexpr size_t kHeap = 32 << 20;
   mallopt(M_TOP_PAD, kHeap);  // by which the heap grows now
   void* const first = std::aligned_alloc(4096, 4096);
   madvise(first, kHeap, MADV_HUGEPAGE);
