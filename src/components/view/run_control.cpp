@@ -27,7 +27,7 @@ const uint32_t RunControl::resetLevelCount = std::size(kResetLevels);
 
 KUMOExecutionControlProtocolWroughtTool& RunControl::port() {
   if (port_) return *port_;
-  port_.emplace();
+  port_ = std::make_unique<KUMOExecutionControlProtocolWroughtTool>();
   port_->callbackModeChangeRun.addBinding([this] { events_.modeChanged(KUMO_EXECMODE_Run); });
   port_->callbackModeChangeStop.addBinding([this] { events_.modeChanged(KUMO_EXECMODE_Stop); });
   port_->callbackReset.addBinding(

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <functional>
-#include <optional>
+#include <memory>
 #include <string>
 
 #include "components/view/execution_control.h"
@@ -49,7 +49,7 @@ class RunControl {
  private:
   Component* const simulation_;
   const Events events_;
-  std::optional<KUMOExecutionControlProtocolWroughtTool> port_;
+  std::unique_ptr<KUMOExecutionControlProtocolWroughtTool> port_;
 };
 
 }  // namespace kt
