@@ -59,11 +59,18 @@ Stop Core::run(int64_t budget) {
     if (const Stop stop = settle(); stop != Stop::Budget) return stop;
     const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
-    const uint64_t toTimer = cyclesToTimer();
     const uint32_t at = pc;
-    if (const Op* block = at == passBreakpointAt_ ? nullptr : findBlock(at)) {
-      enter(block, toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer)));
-    } else if (pc == at) {  // a breakpoint to pass, or code that can't be kept
+    const uint64_t toTimer = cyclesToTimer();
+    const int64_t most = toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer));
+    // An interrupt comes to the same instruction wherever blocks begin, and whoever has stopped the core in
+    // between: where one may come, no block runs beyond.
+    const bool isExact =
+        (mie_ & kExternalInterrupt) || (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
+    const bool isNear = isExact && most <= kLongestBlock;
+    const bool single = at == passBreakpointAt_ || (isNear && refinements_.areInUse());
+    if (const Op* block = single ? nullptr : findBlock(at)) {
+      isNear ? enterPart(block, most) : enter(block, isExact ? most - kLongestBlock : most);
+    } else if (pc == at) {  // also for code that can't be kept
       if (const Stop stop = step(); stop != Stop::Budget) return stop;
     }
   }

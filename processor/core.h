@@ -84,7 +84,8 @@ class Core {
 
   void reset(uint32_t start);
 
-  /// Runs for `cycles` and to the end of the straight piece of code in which they end.
+  /// Runs for `cycles` and to the end of the straight piece of code in which they end; of the instruction, if
+  /// the board can interrupt the core.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -254,6 +255,7 @@ class Core {
   void translate(const Op* block);
   void forgetCode();
   void enter(const Op* op, int64_t budget);
+  void enterPart(const Op* block, int64_t instructions);
 
   Surroundings& surroundings_;
   const kt::HostPages codeMemory_{kMemorySize};

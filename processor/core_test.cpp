@@ -314,6 +314,55 @@ TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
   EXPECT_EQ(stopsAt(), 0u);
 }
 
+TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
+  uint32_t code[72] = {};
+  std::fill_n(code, 64, encode(kAddi, 5, 5, 1));
+  code[0] = 0x2023 | 10 << 15;  // the timer is due at 0
+  code[1] = 0x2023 | 10 << 15 | 4 << 7;
+  code[20] = encode(0x7013, 12, 5, 1);
+  code[21] = 0xc63 | 12 << 15;  // skips five instructions in some rounds
+  code[63] = 0xf0dff06f;        // to the third instruction
+  // The handler mixes into x7 where it comes from, and sets the timer anew.
+  const uint32_t handler[] = {0x34102373,
+                              encode(0x33, 7, 7, 6),
+                              encode(0x02000033, 7, 7, 9),
+                              encode(kLw, 6, 10, 0),
+                              encode(kAddi, 6, 6, 97),
+                              0x2023 | 10 << 15 | 6 << 20,
+                              0x30200073};
+  std::ranges::copy(handler, code + 64);
+
+  std::mt19937 random(1);
+  const auto registersAfter = [&](const std::function<void(Core&, int64_t left)>& advance) {
+    TestMachine machine(20);
+    Core& core = machine.core;
+    machine.load(code);
+    core.x[9] = 33;
+    core.x[10] = 0x02004000;
+    core.writeControlRegister(0x305, 256);
+    core.writeControlRegister(0x304, 1 << 7 | 1 << 11);
+    core.writeControlRegister(0x300, 1 << 3);
+    const uint64_t end = core.cycles() + 50'000;
+    while (core.cycles() < end) advance(core, end - core.cycles());
+    EXPECT_EQ(core.cycles(), end);
+    core.x[32] = 0;
+    return core.x;
+  };
+  const auto whole = registersAfter([](Core& core, int64_t left) { core.run(left); });
+  EXPECT_EQ(whole, registersAfter([](Core& core, int64_t) { core.step(); }));
+  EXPECT_EQ(whole, registersAfter([&](Core& core, int64_t left) {
+              core.run(std::min<int64_t>(left, 1 + random() % 200));
+            }));
+  EXPECT_EQ(whole, registersAfter([&](Core& core, int64_t left) {
+              core.setBreakpoints({static_cast<uint32_t>(random() % 70 * 4)}, {});
+              core.run(left);
+            }));
+  EXPECT_EQ(whole, registersAfter([&](Core& core, int64_t left) {
+              core.refine(&Core::Refinements::cost, [](uint32_t) { return 1; });
+              core.run(left);
+            }));
+}
+
 TEST(Core, StopsAtEveryInstructionInARange) {
   TestMachine machine;
   const uint32_t code[] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1),

@@ -3,6 +3,7 @@
 // operation, the cycles that remain (counted at taken jumps only), and the context with its table of host
 // pages. Whatever isn't plain computation or plain memory leaves for a function of the core.
 
+#include <algorithm>
 #include <cstring>
 #include <type_traits>
 #include <utility>
@@ -264,6 +265,27 @@ void Core::enter(const Op* op, int64_t budget) {
 #ifdef __x86_64__
   asm volatile("" ::: "rbx", "rbp", "r12", "r13", "r14", "r15");  // which translated code doesn't keep
 #endif
+}
+
+/// Runs a block up to its first jump, and at most so many instructions.
+void Core::enterPart(const Op* block, int64_t instructions) {
+  constexpr int longest = 16;  // few blocks get further before they jump
+  const int size = static_cast<int>(std::min<int64_t>(instructions, longest));
+  if (block->position == 0) ++block;  // it copies in one go
+  Op part[longest + 1];
+  std::copy_n(block, size, part);  // what stands behind a shorter block never runs
+  // The first operation may have code for the whole block, and the last one a handler that runs the next,
+  // too.
+  for (Op* op : {&part[0], &part[size - 1]})
+    if (op->operation != fence) op->handler = kOnes[static_cast<int>(op->operation)];
+  const uint32_t next = block[size].pc;
+  part[size] = {.handler = kOnes[static_cast<int>(jal)],
+                .immediate = static_cast<int32_t>(next),
+                .pc = next,
+                .position = static_cast<uint8_t>(size),
+                .rd = 32,
+                .operation = jal};
+  enter(part, 0);
 }
 
 // Operations with a handler of their own pass for a fence, which is paired with no other.

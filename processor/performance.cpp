@@ -64,8 +64,8 @@ InstructionCache::~InstructionCache() {
 
 /// A plug-in hears of a fetch when the next one is known.
 void InstructionCache::fetched(const Core::Fetch& fetch) {
-  const bool jumped = fetch.lengthBefore == 0;
-  if (!jumped) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
+  const bool jumped = fetch.lengthBefore == 0 && fetch.address != last_.address + last_.length;
+  if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
   if (last_.length)
     handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false, 0);
   if (tags_.use(fetch.address)) refined_.lines.fire(fetch.address, Cache::Instructions, Reason::Miss);
