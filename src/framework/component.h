@@ -8,10 +8,10 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/control_protocol.h"
 #include "framework/flushed_stream.h"
 #include "framework/node.h"
 #include "framework/port.h"
+#include "framework/ports.h"
 
 namespace kt {
 

@@ -233,20 +233,15 @@ class EventSource : public EventSourceBase {
 
  private:
   template <class T>
-  static constexpr bool isText = std::is_same_v<T, std::string_view>;
-  template <class T>
-  static constexpr bool isBytes = std::is_same_v<T, std::span<const uint8_t>>;
-
-  template <class T>
   static constexpr FieldType typeOf() {
-    if (isText<T> || std::is_same_v<T, char>) return FieldType::Text;
+    if (std::is_same_v<T, std::string_view> || std::is_same_v<T, char>) return FieldType::Text;
     if (std::is_same_v<T, bool>) return FieldType::Bool;
     if (std::is_floating_point_v<T>) return FieldType::Float;
     return std::is_integral_v<T> && std::is_signed_v<T> ? FieldType::Signed : FieldType::Unsigned;
   }
   template <class T>
   static constexpr size_t sizeOf() {
-    return isText<T> || isBytes<T> ? 0 : sizeof(T);
+    return TraceValue::isData<T> ? 0 : sizeof(T);
   }
 };
 

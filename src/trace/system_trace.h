@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/control_protocol.h"
+#include "framework/ports.h"
 #include "trace/component_trace.h"
 
 namespace kt {

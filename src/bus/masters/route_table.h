@@ -19,8 +19,7 @@ class RouteTable {
  public:
   using Byte = typename Access::Byte;
 
-  /// Accesses that don't know their channel yet leave through the port.
-  /// `hops` were made before it.
+  /// Accesses that don't know their channel yet leave through the port; `hops` were made before it.
   RouteTable(Bus& port, const TransactionAttributes& attributes, uint32_t hops = 0)
       : port_(port), attributes_(attributes), hops_(hops) {}
 
@@ -79,8 +78,8 @@ class RouteTable {
   std::array<Line, lines> lines_;  // only of pages in `channels_`
   Known channels_;                 // by page
   std::vector<Channel<Access>*> beingFound_;
-  std::vector<std::unique_ptr<Channel<Access>>>
-      retired_;  // revoked, but perhaps still used by an access under way
+  /// Revoked, but perhaps still used by an access under way.
+  std::vector<std::unique_ptr<Channel<Access>>> retired_;
   uint32_t underWay_ = 0;
   uint32_t resets_ = 0;
 };
