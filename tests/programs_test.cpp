@@ -117,8 +117,11 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
   const std::string input = folder / "input";
   ASSERT_EQ(mkfifo(input.c_str(), 0600), 0);
   const int silence = open(input.c_str(), O_RDWR);
-  const Outcome stopped = run("processor/programs/O2/console.elf -s " + folder.path.string() + " <" + input +
-                              " 2>&1 & sleep 1; kill $!; wait $!; exit $? #");
+  const std::string output = folder / "output";
+  const Outcome stopped =
+      run("processor/programs/O2/console.elf -s " + folder.path.string() + " <" + input + " >" + output +
+          " 2>&1 & until grep -q '^> ' " + output + "; do sleep 0.1; done; kill $!; wait $!; code=$?; cat " +
+          output + "; exit $code #");
   close(silence);
   EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't met an end of its input
   EXPECT_EQ(stopped.exitCode, 2);

@@ -680,9 +680,9 @@ TEST_F(NetworkTest, SurvivesAnyFrame) {
     if (i % 100 == 0) kt::TaskQueue::instance().serve();
   }
   frames.clear();
-  sendPacket(kGateway, Protocol::ICMP, ping("still there"));
   Packet answer;
-  do {
+  do {  // a network that is still busy may drop a ping
+    sendPacket(kGateway, Protocol::ICMP, ping("still there"));
     answer = nextPacket();
   } while (!answer.payload.empty() && !textOf(answer.payload).ends_with("still there"));
   EXPECT_FALSE(answer.payload.empty());
