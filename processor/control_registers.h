@@ -23,8 +23,7 @@ struct ControlRegister {
 
   uint32_t number;
   const char* name;
-  uint32_t Core::*value =
-      nullptr;  // null for a register that `read` and `written` make up, or that reads as 0
+  uint32_t Core::*value = nullptr;  // null for one that `read` and `written` make up, or that reads as 0
   Rules rules = {};
 
   /// Debuggers don't see those that only read as 0, nor the second names of counters.

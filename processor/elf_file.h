@@ -12,9 +12,8 @@ namespace pexim {
 /// A program for this processor, read from an ELF file.
 struct Program {
   struct Segment {
-    uint32_t address;  // physical: where the image stores it
-    std::vector<std::byte>
-        data;  // what follows it in memory up to its size there is for the start-up code to clear
+    uint32_t address;             // physical: where the image stores it
+    std::vector<std::byte> data;  // the start-up code clears what follows in memory
   };
   std::vector<Segment> segments;
   uint32_t entry = 0;

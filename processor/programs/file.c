@@ -2,7 +2,7 @@
 #include <stdio.h>
 
 int main(void) {
-  FILE *file = fopen("list.txt", "r");
+  FILE* file = fopen("list.txt", "r");
   if (!file) return 1;
   for (char line[80]; fgets(line, sizeof line, file);) printf("> %s", line);
   fclose(file);

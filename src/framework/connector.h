@@ -189,16 +189,21 @@ class Connector<R(A...)> : public ConnectorBase {
 
   static R callFirstTime(void* object, A... arguments) {
     auto& self = *static_cast<Connector*>(object);
-    auto behaviours = self.behaviours();
+    self.chooseTarget();
+    return self(std::forward<A>(arguments)...);
+  }
+
+  /// Keeps nothing for the call that follows: a thread's first one may never return.
+  void chooseTarget() {
+    const auto behaviours = this->behaviours();
     const bool isNumbered = std::ranges::any_of(*behaviours, &Binding::takesCallId);
     if (isNumbered) {
-      self.target_ = {&self, reinterpret_cast<Function>(&callNumbered)};
+      target_ = {this, reinterpret_cast<Function>(&callNumbered)};
     } else if (behaviours->size() == 1) {
-      self.target_ = behaviours->front().delegate;
+      target_ = behaviours->front().delegate;
     } else {
-      self.target_ = {&self, reinterpret_cast<Function>(behaviours->empty() ? &callNobody : &callAll)};
+      target_ = {this, reinterpret_cast<Function>(behaviours->empty() ? &callNobody : &callAll)};
     }
-    return self(std::forward<A>(arguments)...);
   }
 
   static R callAll(void* object, A... arguments) {

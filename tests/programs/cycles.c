@@ -3,12 +3,12 @@
 
 #include "board.h"
 
-#define COUNT(counter, code)                                                                           \
-  ({                                                                                                   \
-    uint32_t before_, after_;                                                                          \
-    __asm__ volatile("csrr %0, " counter "\n .rept 100\n" code "\n .endr\n csrr %1, " counter          \
-                     : "=&r"(before_), "=&r"(after_)::"t0");                                           \
-    after_ - before_ - 1; /* without the one that reads */                                             \
+#define COUNT(counter, code)                                                                  \
+  ({                                                                                          \
+    uint32_t before_, after_;                                                                 \
+    __asm__ volatile("csrr %0, " counter "\n .rept 100\n" code "\n .endr\n csrr %1, " counter \
+                     : "=&r"(before_), "=&r"(after_)::"t0");                                  \
+    after_ - before_ - 1; /* without the one that reads */                                    \
   })
 #define SHOW(kind, code) \
   printf("%s %lu %lu\n", kind, (unsigned long)COUNT("mcycle", code), (unsigned long)COUNT("minstret", code))

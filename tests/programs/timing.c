@@ -1,5 +1,5 @@
-// The board's clocks and timers agree with the processor's own clock to a microsecond or so, however short the
-// time is. Prints what doesn't; the exit code counts it.
+// The board's clocks and timers agree with the processor's own clock to a microsecond or so, however short
+// the time is. Prints what doesn't; the exit code counts it.
 
 #include <stdio.h>
 
