@@ -113,8 +113,6 @@ KUMOReturn_t SKUMO::KUMOBptConfigure(uint32_t id, KUMOBptConfigure_t configurati
   return view_.KUMOBptConfigure(id, configuration);
 }
 
-KUMODisassembler* SKUMO::KUMOGetDisassembler() {
-  return dynamic_cast<KUMODisassembler*>(view_.ObtainInterface("eslapi.SKUMODisassembler2", 0, nullptr));
-}
+KUMODisassembler* SKUMO::KUMOGetDisassembler() { return view_.KUMOGetDisassembler(); }
 
 }  // namespace kt

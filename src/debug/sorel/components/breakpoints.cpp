@@ -85,7 +85,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
                 {"ACCESS_RW", hit.isWrite ? "w" : "r"},
                 {"ACCESS_DATA", Words{hit.data}}};
     }
-    service_.notifyBreakpointHit(id->second, placeOf(target_, scheduler_), access);
+    service_.notifyBreakpointHit(id->second, placeOf(target_, scheduler_, spaces_), access);
   }
 
  private:
@@ -100,8 +100,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
 
 }  // namespace
 
-ProgramPlace placeOf(KUMO& target, const Scheduler& scheduler) {
-  const auto spaces = readMemorySpaces(target);
+ProgramPlace placeOf(KUMO& target, const Scheduler& scheduler, std::span<const KUMOMemSpaceDesc_t> spaces) {
   const auto program = std::ranges::find_if(spaces, &KUMOMemSpaceDesc_t::isProgramMemory);
   return {scheduler.getCurrentTime(), target.KUMOGetPC(), static_cast<uint64_t>(program - spaces.begin())};
 }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 
+#include "components/view/client.h"
 #include "debug/sorel/services/register_events.h"
 #include "debug/sorel/services/semihosting.h"
 
@@ -23,7 +24,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
 
   void serve(CoreControl& core, KUMO& target, const Scheduler& scheduler) {
     core_ = &core;
-    place_ = [&] { return placeOf(target, scheduler); };
+    place_ = [&, spaces = readMemorySpaces(target)] { return placeOf(target, scheduler, spaces); };
     service_.enableExtensions();
     core.setObserver(this);
     publishRegisterEvents(target);
@@ -79,7 +80,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
 void publishCore(KUMO& target, const Scheduler& scheduler, SorelInstance& instance) {
   auto* core = obtain<CoreControl>(&target);
   if (!core) return;
-  publishImages(target, *core, instance);
+  publishImages(*core, instance);
   publishExecution(*core, instance);
   publishDisassembler(target, *core, instance);
   publishTranslations(target, *core, instance);

@@ -1,6 +1,8 @@
 // What the component adapter publishes of one component, part by part.
 #pragma once
 
+#include <span>
+
 #include "components/core_control.h"
 #include "components/view/interface.h"
 #include "debug/sorel/services/breakpoints.h"
@@ -12,7 +14,8 @@ namespace sorel {
 using Scheduler = kt::v1_scheduler::SchedulerInterfaceForComponents;
 
 /// Where a component's program stands at present.
-ProgramPlace placeOf(eslapi::KUMO& target, const Scheduler& scheduler);
+ProgramPlace placeOf(eslapi::KUMO& target, const Scheduler& scheduler,
+                     std::span<const eslapi::KUMOMemSpaceDesc_t> spaces);
 
 void publishRegisters(eslapi::KUMO& target, SorelInstance& instance);
 /// For components that run software.
@@ -25,7 +28,7 @@ void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, 
 
 /// For components with a CoreControl: all that follows.
 void publishCore(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
-void publishImages(eslapi::KUMO& target, kt::CoreControl& core, SorelInstance& instance);
+void publishImages(kt::CoreControl& core, SorelInstance& instance);
 void publishDisassembler(eslapi::KUMO& target, kt::CoreControl& core, SorelInstance& instance);
 void publishExecution(kt::CoreControl& core, SorelInstance& instance);
 void publishInterrupts(kt::CoreControl& core, SorelInstance& instance);

@@ -65,11 +65,7 @@ int32_t disassemble(KUMODisassembler& disassembler, const std::vector<KUMOMemSpa
 
 }  // namespace
 
-void publishImages(KUMO& target, CoreControl& core, SorelInstance& instance) {
-  constexpr std::string_view kQuestion = "GetProperty:loadfile_extension";
-  char extension[16] = "";
-  if (!target.KUMOXfaceBypass(kQuestion.size(), kQuestion.data(), sizeof extension, extension))
-    instance.properties["loadfileExtension"] = extension;
+void publishImages(CoreControl& core, SorelInstance& instance) {
   auto& images = instance.get<SorelInstanceImage>();
   images.loadFile = [&](const std::string& path) { loadProgram(instance, [&] { core.loadProgram(path); }); };
   images.loadData = [&](const std::string& path, std::span<const std::byte> image) {

@@ -48,7 +48,7 @@ SorelInstanceBreakpoint::SorelInstanceBreakpoint(SorelInstance& instance)
   instance.registerFunction("breakpoint_delete", [this](auto& request) {
     const auto bptId = request.template getArg<uint64_t>("bptId");
     breakpointOf(bptId);
-    if (const int32_t code = destroy(bptId); code != E_ok) fail(code, "Failed to delete the breakpoint");
+    require(destroy(bptId), "Failed to delete the breakpoint");
     return SorelValue();
   });
   instance.registerFunction("breakpoint_getList", [this](auto& request) {
