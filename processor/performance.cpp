@@ -24,6 +24,7 @@ InstructionCosts::InstructionCosts(const RefinedCore& refined, std::unique_ptr<k
 }
 
 InstructionCosts::~InstructionCosts() {
+  if (!handler_) return;
   core_.refine(&Core::Refinements::cost, {});
   plugin_->ReleaseHandler(handler_);
 }

@@ -170,12 +170,9 @@ KUMOReturn_t ProcessorView::KUMOExecSingleStep(uint32_t instructionCount, int8_t
 KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
-    Processor::StepEnd end = processor_.stepEnd();
-    if (cycles)
-      end.cycle = processor_.countCycles() + count;
-    else
-      end.instruction = processor_.core.instructions() + count;
-    processor_.setStepEnd(end);
+    using Unit = kt::CoreControl::StepUnit;
+    // To stopAfter() 0 means without end; here the run stops at once.
+    control_.stopAfter(std::max<uint64_t>(count, 1), cycles ? Unit::Cycle : Unit::Instruction);
     const Status status = run();
     if (status != KUMO_STATUS_OK) processor_.setStepEnd({});
     return status;

@@ -36,7 +36,8 @@ Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses) {
   if (named.written) note(kFirstGeneral + named.written, true);
 
   const Stop stop = core.step();
-  const bool trapped = core.lastTrap().pc == at, ran = core.instructions() != instructions;
+  const Core::Trap& last = core.lastTrap();  // which may be an interrupt that came at this address
+  const bool trapped = last.pc == at && !(last.cause >> 31), ran = core.instructions() != instructions;
   if (trapped || !ran) accesses.clear();
   for (kt::CoreRegisterAccess& access : accesses)
     access.after = access.isUpdate ? valueOf(core, access.number) : access.before;

@@ -68,6 +68,11 @@ TEST(Performance, TimersKeepTheirTimeWhateverInstructionsCost) {
   }
 }
 
+TEST(Performance, AFlagInBarsIsListedAsItIsMeant) {
+  const auto listing = run({"--plugin", "|prefetch_all_levels|<<internal><DataPrefetch>>", "--list-params"});
+  EXPECT_TRUE(has(listing.output, "DataPrefetch.prefetch_all_levels=1 ")) << listing.output;
+}
+
 TEST(Performance, PrefetchersSpareMisses) {
   const std::string program = "tests/programs/streaming.elf", data = "<<internal><DataPrefetch>>";
   const std::string line = "cpu0.CACHE_LINE: ", isMiss = " REASON: 0x0", isPrefetch = " REASON: 0x1";

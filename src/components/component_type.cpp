@@ -136,8 +136,8 @@ void WroughtComponent::build(const Params& params) {
         !(text.empty() && parameter.kind != ParameterInfo::Kind::Text))
       value = parameter.parseWithin(text, fault);
     if (!fault.empty()) {
-      printMessage(MessageLevel::Warning, "%s: parameter %s: %s: '%s'; the default is used instead",
-                   relativeInstancePath().c_str(), parameter.name.c_str(), fault.c_str(), text.c_str());
+      printMessage(MessageLevel::Warning, "parameter %s: %s: '%s'; the default is used instead",
+                   parameter.name.c_str(), fault.c_str(), text.c_str());
     }
     parameter.set(*this, value ? *value : parameter.clamp(parameter.defaultValue));
   }

@@ -215,7 +215,10 @@ std::string PluginManager::uniqueName(const std::string& name) const {
 void PluginManager::applySettings(Plugin& plugin, const Settings& settings) {
   for (const auto& [name, value] : settings) {
     if (Parameter* parameter = findParameter(plugin.name + "." + name)) {
-      parameter->value = value;
+      std::string fault;
+      const auto parsed = parseSetting(ParameterInfo::of(parameter->info), value, fault);
+      const bool isFlag = parsed && parameter->info.dataType == eslapi::KUMO_PARAM_BOOL;
+      parameter->value = isFlag ? std::to_string(parsed->number) : value;  // as listings show it
       parameter->isFixed = true;
     } else {
       std::cerr << "Warning: Unknown parameter |" << name << "=" << value << "| for " << plugin.name

@@ -71,11 +71,10 @@ uint64_t CycleTimer::takeStep() {
 }
 
 void CycleTimer::followClock() {
-  const double frequency = clock_->getFrequency();
-  if (frequency == frequency_ && !waiting_) return;
+  if (clock_->getFrequency() == frequency_ && !waiting_) return;
+  const uint64_t cycles = remaining();  // time may pass: the timer may expire, the clock change again
   const bool wasSet = isSet();
-  const uint64_t cycles = remaining();
-  frequency_ = frequency;
+  frequency_ = clock_->getFrequency();
   constexpr uint64_t longest = uint64_t{1} << 62;  // in ticks, so that the conversion has room
   longestStep_ = std::max<uint64_t>(1, ticksToCycles(longest, frequency_, scheduler_));
   if (wasSet) set(cycles);

@@ -253,7 +253,7 @@ std::vector<uint64_t> BusMaster::aliasesOf(uint64_t index) const {
 void BusMaster::loadExclusive(uint32_t master, std::span<const uint8_t> memory) {
   Reservation& reservation = reservations_[master];
   reservation.memory = memory;
-  std::ranges::copy(memory, reservation.contents.begin());
+  reservation.contents.assign(memory.begin(), memory.end());
 }
 
 bool BusMaster::storeExclusive(uint32_t master, std::span<uint8_t> memory, const uint8_t* data) {
@@ -264,7 +264,7 @@ bool BusMaster::storeExclusive(uint32_t master, std::span<uint8_t> memory, const
   reservations_.erase(reserved);
   const bool isSameGranule = reinterpret_cast<uintptr_t>(loaded.data()) / kGranule ==
                              reinterpret_cast<uintptr_t>(memory.data()) / kGranule;
-  if (!isSameGranule || !std::ranges::equal(loaded, std::span(contents).first(loaded.size()))) return false;
+  if (!isSameGranule || !std::ranges::equal(loaded, contents)) return false;
   std::memcpy(memory.data(), data, memory.size());
   return true;
 }

@@ -6,7 +6,6 @@
 //   M cpu0                  for the masters whose name has "cpu0" in it
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <istream>
@@ -64,7 +63,7 @@ class BusMaster {
   };
   struct Reservation {
     std::span<const uint8_t> memory;
-    std::array<uint8_t, 16> contents{};
+    std::vector<uint8_t> contents;
   };
   struct Slab {
     uint8_t* host = nullptr;

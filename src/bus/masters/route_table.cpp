@@ -150,7 +150,7 @@ typename RouteTable<Access, lines>::Known::iterator RouteTable<Access, lines>::d
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::revokeRetired(size_t first) {
   ++underWay_;
-  for (; first < retired_.size(); ++first) retired_[first]->revoke();
+  for (const size_t end = retired_.size(); first < end; ++first) retired_[first]->revoke();
   if (--underWay_ == 0) retired_.clear();
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -78,7 +79,7 @@ class XmlLog {
   std::vector<std::string> open_;  // elements, from the root on
 
   const Clock::time_point start_ = Clock::now();
-  uint32_t lastCall_ = 0;
+  std::atomic<uint32_t> lastCall_ = 0;
   uint32_t openCall_ = 0;
   std::string openName_;
 };

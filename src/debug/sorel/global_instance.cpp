@@ -303,10 +303,10 @@ SorelValueMap SorelGlobalInstance::getStateAll() {
   for (const InstanceInfo& info : listInstances([](auto&) { return true; })) calls[info.instId];
   Words sets[2];
   for (const auto& [instId, state] : instance_->callAll("perInstanceExecution_getState", calls, kPatience)) {
-    if (state.type() != SorelValue::Type::Object) continue;
-    bool enable = false;
-    if (SorelU64JsonReader(state.words()).openObject().getOptional("enable", enable))
-      sets[enable].push_back(instId);
+    try {
+      sets[SorelU64JsonReader(state.words()).openObject().get<bool>("enable")].push_back(instId);
+    } catch (const SorelErrorException&) {  // it has answered something else
+    }
   }
   return {{"enabledSet", sets[true]}, {"disabledSet", sets[false]}};
 }

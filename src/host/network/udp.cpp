@@ -112,7 +112,9 @@ void UDP::input(Address source, Address destination, Bytes datagram) {
 }
 
 std::shared_ptr<UDP::Flow> UDP::flowOf(const Key& key) {
-  if (const auto found = flows_.find(key); found != flows_.end()) return found->second;
+  // One without a descriptor got none from the host, which may have some again.
+  if (const auto found = flows_.find(key); found != flows_.end() && found->second->descriptor() >= 0)
+    return found->second;
   if (flows_.size() == kMostFlows) {
     const auto idle =
         std::ranges::min_element(flows_, {}, [](const auto& entry) { return entry.second->lastUse(); });

@@ -73,7 +73,8 @@ uint32_t CounterModule::expired() {
 }
 
 uint32_t CounterModule::value() {
-  return static_cast<uint32_t>((pendingTicks_ + timer.remaining()) >> prescaleShift());
+  const uint64_t counting = timer.remaining();  // time may pass meanwhile, and pending ticks with it
+  return static_cast<uint32_t>((pendingTicks_ + counting) >> prescaleShift());
 }
 
 void CounterModule::clearInterrupt() {

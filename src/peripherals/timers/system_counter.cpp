@@ -177,7 +177,12 @@ void T::serialize(cp::SerializationInterface& state) {
   if (state.isSaving()) return;
   stoppedAt_ = now;
   writeFrequency(frequency_);
-  if (isRunning() && (use_real_time || !overflowTimer_.isSet())) start();
+  if (use_real_time) {  // its timers have no state here and still count for what was before
+    overflowTimer_.cancel();
+    signals_.timer.cancel();
+    events_.timer.cancel();
+  }
+  if (isRunning() && !overflowTimer_.isSet()) start();
 }
 
 void T::onReset(int) {

@@ -117,9 +117,8 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
 }
 
 TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
-  client.registerFunction("perInstanceExecution_getState", [](auto&) {
-    return SorelValue(Members{{"enable", true}});
-  });
+  Members state{{"enable", true}};
+  client.registerFunction("perInstanceExecution_getState", [&](auto&) { return SorelValue(state); });
   std::optional<kt::SocketTestClient> raw;
   serve([&] {
     raw.emplace(port);
@@ -128,6 +127,8 @@ TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
     readFrame(*raw);
   });
   EXPECT_EQ(text(client.call(0, "perInstanceExecution_getStateAll")), "{disabledSet:[], enabledSet:[2]}");
+  state = {{"enable", "perhaps"}};
+  EXPECT_EQ(text(client.call(0, "perInstanceExecution_getStateAll")), "{disabledSet:[], enabledSet:[]}");
 }
 
 TEST_F(SorelServer, ConnectsToOtherServers) {
