@@ -14,9 +14,9 @@ using tq::Tx_Result;
 namespace {
 
 Outcome outcomeOf(Tx_Result result) {
+  if (result == Tx_Result::OK) [[likely]]
+    return Outcome::Done;
   switch (result) {
-    case Tx_Result::OK:
-      return Outcome::Done;
     case Tx_Result::EXABORT:
       return Outcome::ExclusiveFailed;
     case Tx_Result::RESET_OCCURRED:
@@ -59,23 +59,10 @@ void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& 
   masterId_ = id;
 }
 
-tq::RouteTables& BusAccess::routesOf(const Access& access, bool debug) {
-  const uint32_t page = access.address / tq::kPageSize;
-  const uint32_t key = page << 4 | access.privileged | (access.kind == Access::Kind::Fetch) << 1 |
-                       access.exclusive << 2 | debug << 3;
-  Recent& recent = recent_[page % recent_.size()];
-  if (recent.key == key) return *recent.routes;
-  bool holdsForPage = false;
-  tq::RouteTables& found = findRoutes(access, debug, holdsForPage);
-  if (holdsForPage) recent = {key, &found};
-  return found;
-}
-
-tq::RouteTables& BusAccess::findRoutes(const Access& access, bool debug, bool& holdsForPage) {
+tq::RouteTables& BusAccess::findRoutes(const Access& access, bool debug, uint32_t key) {
   const bool expansion = isExpansion(access.address), fetch = access.kind == Access::Kind::Fetch;
   const AttributedRegion* region = regions_.find(access.address);
   const tq::Range page = tq::Range::page(access.address);
-  holdsForPage = region && region->contains(page.first) && region->contains(page.last);
   const bool nonSecure = region && region->isAccessedNonSecure();
   tq::RouteTables*& known = routes_[expansion | access.privileged << 1 | nonSecure << 2 | fetch << 3 |
                                     access.exclusive << 4 | debug << 5];
@@ -88,13 +75,15 @@ tq::RouteTables& BusAccess::findRoutes(const Access& access, bool debug, bool& h
     attributes.set(TransactionAttributes::kDebug, debug);
     known = &masters_[expansion]->routes(attributes);
   }
+  const bool holdsForPage = region && region->contains(page.first) && region->contains(page.last);
+  if (holdsForPage) recentFor(access.address) = {key, known};
   return *known;
 }
 
 Outcome BusAccess::transfer(Access& access) {
   tq::RouteTables& routes = routesOf(access);
   tq::DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&access.data),
-                                .widthCode = std::countr_zero(access.size)};
+                                .widthCode = access.size / 2};  // log2 of 1, 2 or 4
   const auto run = [&](auto& table) {
     const Tx_Result result = table.access(access.address, record);
     const bool isMemory = record.directReadPtr || record.directWritePtr;

@@ -40,8 +40,13 @@ class BusAccess {
   }
 
  private:
-  tq::RouteTables& routesOf(const Access& access, bool debug = false);
-  tq::RouteTables& findRoutes(const Access& access, bool debug, bool& holdsForPage);
+  tq::RouteTables& routesOf(const Access& access, bool debug = false) {
+    const uint32_t key = (access.address & ~0xfffu) | access.privileged |
+                         (access.kind == Access::Kind::Fetch) << 1 | access.exclusive << 2 | debug << 3;
+    const Recent& recent = recentFor(access.address);
+    return recent.key == key ? *recent.routes : findRoutes(access, debug, key);
+  }
+  tq::RouteTables& findRoutes(const Access& access, bool debug, uint32_t key);
   bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
@@ -58,6 +63,8 @@ class BusAccess {
     uint32_t key = ~0u;  // the page and the kind of access
     tq::RouteTables* routes = nullptr;
   };
+  Recent& recentFor(uint32_t address) { return recent_[address / tq::kPageSize % recent_.size()]; }
+
   std::array<Recent, 16> recent_;
   std::array<tq::RouteTables*, 64> routes_{};  // by the bits that tell accesses apart
 };

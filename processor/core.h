@@ -239,7 +239,14 @@ class Core {
   // Memory. Faults trap with the cause that the caller names.
   Outcome transfer(Access& access);
   Outcome changeOutside(Access& access, Operation operation);
-  bool transferOrTrap(Access& access, Cause onFault);
+  Outcome transferLocally(Access& access, std::byte* memory);
+  bool transferOrTrap(Access& access, Cause onFault) {
+    const Outcome outcome = transfer(access);
+    if (outcome != Outcome::Done) return trapAfter(outcome, access, onFault), false;
+    if (!watchpoints_.empty()) checkWatchpoints(access);
+    return true;
+  }
+  void trapAfter(Outcome outcome, const Access& access, Cause onFault);
   Outcome accessInterrupts(Access& access);
   void reportFetch(const Op& op);
   void reportAccess(const Op& op);

@@ -8,6 +8,8 @@
 namespace pexim {
 namespace {
 
+constexpr uint32_t kOwnEnd = 0x40000000;  // from here on everything is on the bus
+
 /// Whether the core-local interruptor or the interrupt controller has the address.
 bool isOfInterrupts(uint32_t address) {
   return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
@@ -18,7 +20,7 @@ bool isOfInterrupts(uint32_t address) {
 
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
   const uint32_t offset = address & 0x0fffffff;
-  if (address >= 0x40000000 || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
+  if (address >= kOwnEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
   return reinterpret_cast<std::byte*>((address < 0x20000000 ? codeMemory_ : dataMemory_).data()) + offset;
 }
 
@@ -39,6 +41,7 @@ void Core::invalidate(uint32_t first, uint32_t last) {
 
 /// Lets later accesses to the page of `access` use its host memory directly.
 void Core::openPage(const Access& access) {
+  if (access.kind == Access::Kind::Fetch) return;
   const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
   for (const Watchpoint& watchpoint : watchpoints_)
     if (watchpoint.first <= last && watchpoint.last >= first) return;
@@ -58,20 +61,24 @@ void Core::reportAccess(const Op& op) {
 }
 
 Outcome Core::transfer(Access& access) {
-  if (std::byte* memory = localMemory(access.address, access.size)) {
-    if (access.kind == Access::Kind::Write)
-      std::memcpy(memory, &access.data, access.size);
-    else
-      std::memcpy(&access.data, memory, access.size);
-    access.page = memory - access.address % Context::kPageSize;
-  } else {
+  if (access.address < kOwnEnd) {
+    if (std::byte* memory = localMemory(access.address, access.size)) return transferLocally(access, memory);
     if (isOfInterrupts(access.address)) return accessInterrupts(access);
-    wasReset_ = false;
-    const Outcome outcome = surroundings_.transfer(access);
-    if (wasReset_) return Outcome::Abandoned;
-    if (outcome != Outcome::Done) return outcome;
   }
-  if (access.page && access.kind != Access::Kind::Fetch) openPage(access);
+  wasReset_ = false;
+  const Outcome outcome = surroundings_.transfer(access);
+  if (wasReset_) return Outcome::Abandoned;
+  if (access.page && outcome == Outcome::Done) openPage(access);
+  return outcome;
+}
+
+Outcome Core::transferLocally(Access& access, std::byte* memory) {
+  if (access.kind == Access::Kind::Write)
+    std::memcpy(memory, &access.data, access.size);
+  else
+    std::memcpy(&access.data, memory, access.size);
+  access.page = memory - access.address % Context::kPageSize;
+  openPage(access);
   return Outcome::Done;
 }
 
@@ -115,16 +122,10 @@ bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
   return true;
 }
 
-bool Core::transferOrTrap(Access& access, Cause onFault) {
-  const Outcome outcome = transfer(access);
-  if (outcome == Outcome::Done) {
-    if (!watchpoints_.empty()) checkWatchpoints(access);
-    return true;
-  }
+void Core::trapAfter(Outcome outcome, const Access& access, Cause onFault) {
   // Only a store can lose a reservation; an exclusive load fails where nobody keeps reservations.
   if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
     trap(onFault, access.address);
-  return false;
 }
 
 bool Core::readMemory(uint32_t address, std::span<std::byte> to) {

@@ -487,7 +487,10 @@ bool Processor::letTimeFollow() {
 }
 
 Outcome Processor::transfer(Access& access) {
-  if (access.kind != Access::Kind::Write) return bus.transfer(access);
+  return access.kind == Access::Kind::Write ? write(access) : bus.transfer(access);
+}
+
+Outcome Processor::write(Access& access) {
   if (!letTimeFollow()) return Outcome::Abandoned;
   const Outcome outcome = bus.transfer(access);
   // A write may have set off an event that is due before the core's quantum ends. A cycle later all that

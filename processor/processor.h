@@ -111,6 +111,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   // What the core asks for.
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override;
+  [[gnu::noinline]] Outcome write(Access& access);  // or reads would pay for it, too
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
   bool semihostingCall() override { return semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;

@@ -1,9 +1,7 @@
 #include "bus/bus_slave.h"
 
-#include <bit>
 #include <utility>
 
-#include "bus/device_call.h"
 #include "bus/far_atomic.h"
 #include "bus/serve_bus.h"
 #include "bus/storage_alignment.h"
@@ -109,43 +107,13 @@ Tx_Result BusSlave::access(DownstreamRequest<Access>& request) {
   const Range here = Range::page(local) & Range{0, size_ - 1};
   request.translate(here.movedBy(wrappedBy), here.first);
   MemoryPage& target = page(local);
-  const bool isSpecial =
-      target.isSpecial() || request.record->isSpecial() || request.attributes().requestClass();
-  return request.arrive(isSpecial ? target.template specialEndPoint<Access>()
-                                  : target.template endPoint<Access>());
+  const bool isSpecial = request.record->isSpecial() || request.attributes().requestClass();
+  return request.arrive(target.template endPoint<Access>(isSpecial));
 }
 
 MemoryPage& BusSlave::page(uint64_t localAddress) {
   const uint64_t base = Range::page(localAddress).first;
   return pages_.try_emplace(base, *this, base).first->second;
-}
-
-template <class Access>
-Tx_Result BusSlave::callDevice(uint64_t address, DataTransferRecord& record) {
-  if (record.beats == 0 && !config_.zeroBeatAccessesServed) return Tx_Result::WONT_PREFETCH;
-  if (record.beatSize() > maxAccessWidth_ && record.beatResults) {
-    return callDeviceInNarrowBeats<Access>(address, record);
-  }
-  const uint32_t resets = resets_;
-  const Tx_Result result = callForEachBeat<Access>(device_, address, record);
-  return resets == resets_ ? result : Tx_Result::RESET_OCCURRED;
-}
-
-template <class Access>
-Tx_Result BusSlave::callDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record) {
-  const uint32_t parts = record.beatSize() / maxAccessWidth_;
-  std::vector<uint8_t> results(size_t{parts} * record.beats);
-  DataTransferRecord narrow = record;
-  narrow.widthCode = std::countr_zero(maxAccessWidth_);
-  narrow.beats = record.beats * parts;
-  narrow.beatResults = results.data();
-  const Tx_Result result = callDevice<Access>(address, narrow);
-  for (uint32_t beat = 0; beat < record.beats; ++beat) {
-    const auto first = results.begin() + size_t{beat} * parts;
-    record.beatResults[beat] = std::max<uint8_t>(1, *std::max_element(first, first + parts));
-  }
-  record.beatsDone = record.beats;
-  return result;
 }
 
 void BusSlave::setFillPattern(uint32_t first, uint32_t second) {
@@ -276,9 +244,5 @@ bool BusSlave::nextRegion(uint32_t handle, TQBusSlaveRegionInfo* info) {
   list->second.pop_back();
   return true;
 }
-
-// Called by the pages.
-template Tx_Result BusSlave::callDevice<AccessRead>(uint64_t, DataTransferRecord&);
-template Tx_Result BusSlave::callDevice<AccessWrite>(uint64_t, DataTransferRecord&);
 
 }  // namespace tq

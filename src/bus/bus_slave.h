@@ -30,11 +30,6 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   void onBuilt() override;
 
   MemoryPage& page(uint64_t localAddress);
-  /// The device serves the access, one call for each beat.
-  template <class Access>
-  Tx_Result callDevice(uint64_t address, DataTransferRecord& record);
-  template <class Access>
-  Tx_Result callDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record);
   void setFillPattern(uint32_t first, uint32_t second);
   void setAccess(uint64_t base, uint64_t limit, accessType type, accessMode mode);
   /// Latencies are in seconds for each byte.

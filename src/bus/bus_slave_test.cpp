@@ -108,6 +108,28 @@ TEST_F(BusSlaveTest, PassesOnADevicesOwnMemory) {
   EXPECT_EQ(calls, 2);
 }
 
+TEST_F(BusSlaveTest, LeavesADeviceAloneThatNoLongerServes) {
+  device.read.addBinding([](ReadTransaction transaction) { return transaction.setReturnData32(1); });
+  control.setAccess(0, 0x1000, accessType::Read, accessMode::Device);
+  EXPECT_EQ(read(0x10), 1u);
+  control.setAccess(0, 0x800, accessType::Read, accessMode::Memory);
+  EXPECT_EQ(read(0x10), 0u);
+  EXPECT_EQ(read(0x810), 1u);
+}
+
+struct WholeAddressSpace : BusSlaveTest {
+  WholeAddressSpace() : BusSlaveTest(0) {}
+};
+
+TEST_F(WholeAddressSpace, EndsAtItsTop) {
+  const uint64_t last = ~uint64_t{0} - 3;
+  control.setAccess(0, ~uint64_t{0}, accessType::ReadWrite, accessMode::Memory);
+  EXPECT_TRUE(bus->write32(last, 5));
+  EXPECT_EQ(read(last), 5u);
+  uint64_t beyond;
+  EXPECT_FALSE(bus->read64(last, beyond));
+}
+
 TEST_F(BusSlaveTest, RefusesExclusiveAccessesThatNobodyMonitors) {
   bus->setExclusive(true);
   uint32_t value;

@@ -1,6 +1,10 @@
 #include "bus/memory_page.h"
 
+#include <array>
+#include <bit>
+
 #include "bus/bus_slave.h"
+#include "bus/device_call.h"
 #include "bus/pieces.h"
 
 namespace tq {
@@ -48,9 +52,12 @@ void MemoryPage::findParts() {
 }
 
 void MemoryPage::regionsChanged() {
-  const bool hadLatency = hasLatency_;
+  const auto endPoints = [this] {
+    return std::array{hasLatency_, isDevice<AccessRead>(), isDevice<AccessWrite>()};
+  };
+  const auto before = endPoints();
   findParts();
-  if (std::exchange(handedOut_, false) || hadLatency != hasLatency_) slave_.takeBack(Range::page(base_));
+  if (std::exchange(handedOut_, false) || before != endPoints()) slave_.takeBack(Range::page(base_));
 }
 
 void MemoryPage::fill() {
@@ -129,10 +136,35 @@ Tx_Result MemoryPage::accessMemory(const Part& found, uint64_t address, DataTran
   return record.finish(Tx_Result::OK);
 }
 
+/// The device serves the access, one call for each beat.
 template <class Access>
 Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record) {
-  const Tx_Result result = slave_.callDevice<Access>(address, record);
+  if (!record.isSingleBeat()) {
+    if (record.beats == 0 && !slave_.config_.zeroBeatAccessesServed) return Tx_Result::WONT_PREFETCH;
+    if (record.beatResults && record.beatSize() > slave_.maxAccessWidth_) {
+      return accessDeviceInNarrowBeats<Access>(address, record);
+    }
+  }
+  const uint32_t resets = slave_.resets_;
+  const Tx_Result result = callForEachBeat<Access>(slave_.device_, address, record);
   if (record.directReadPtr || record.directWritePtr) handedOut_ = true;  // the device's own memory
+  return resets == slave_.resets_ ? result : Tx_Result::RESET_OCCURRED;
+}
+
+template <class Access>
+Tx_Result MemoryPage::accessDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record) {
+  const uint32_t width = slave_.maxAccessWidth_, parts = record.beatSize() / width;
+  std::vector<uint8_t> results(size_t{parts} * record.beats);
+  DataTransferRecord narrow = record;
+  narrow.widthCode = std::countr_zero(width);
+  narrow.beats = record.beats * parts;
+  narrow.beatResults = results.data();
+  const Tx_Result result = accessDevice<Access>(address, narrow);
+  for (uint32_t beat = 0; beat < record.beats; ++beat) {
+    const auto first = results.begin() + size_t{beat} * parts;
+    record.beatResults[beat] = std::max<uint8_t>(1, *std::max_element(first, first + parts));
+  }
+  record.beatsDone = record.beats;
   return result;
 }
 

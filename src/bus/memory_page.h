@@ -3,6 +3,7 @@
 
 #include <bitset>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "bus/channel.h"
@@ -29,25 +30,14 @@ class MemoryPage {
   MemoryPage(BusSlave& slave, uint64_t base);
 
   uint64_t base() const { return base_; }
+  /// Special accesses are those that few make.
   template <class Access>
-  typename Channel<Access>::Handler& endPoint() {
-    if constexpr (Access::isRead) {
-      return reader_;
-    } else {
-      return writer_;
-    }
+  typename Channel<Access>::Handler& endPoint(bool isSpecial) {
+    EndPoints<Access>& ends = std::get<EndPoints<Access>>(endPoints_);
+    if (isSpecial || this->isSpecial()) return ends.special;
+    if (isDevice<Access>()) return ends.device;
+    return ends.plain;
   }
-
-  /// For accesses that few make, and all accesses to a page that `isSpecial`.
-  template <class Access>
-  typename Channel<Access>::Handler& specialEndPoint() {
-    if constexpr (Access::isRead) {
-      return specialReader_;
-    } else {
-      return specialWriter_;
-    }
-  }
-  bool isSpecial() const;
 
   /// The slave's regions have changed: looks at them again and takes back what was handed out.
   void regionsChanged();
@@ -83,26 +73,14 @@ class MemoryPage {
       return Access::isRead ? readLatency : writeLatency;
     }
   };
-  template <class Access, bool isSpecial>
-  struct EndPoint final : Channel<Access>::Handler {
-    explicit EndPoint(MemoryPage& page) : page(page) {}
-    Tx_Result handle(DownstreamRequest<Access>& request) override {
-      request.record->attributes = &request.attributes();
-      if constexpr (isSpecial) {
-        return page.accessSpecially<Access>(request.address, *request.record);
-      } else {
-        return page.access<Access>(request.address, *request.record);
-      }
-    }
-    MemoryPage& page;
-  };
-
   template <class Access>
   Tx_Result access(uint64_t address, DataTransferRecord& record);
   template <class Access>
   Tx_Result accessMemory(const Part& part, uint64_t address, DataTransferRecord& record);
   template <class Access>
   Tx_Result accessDevice(uint64_t address, DataTransferRecord& record);
+  template <class Access>
+  Tx_Result accessDeviceInNarrowBeats(uint64_t address, DataTransferRecord& record);
 
   // Only for special end points; see special_access.cpp.
   template <class Access>
@@ -116,6 +94,30 @@ class MemoryPage {
   void tellOfWrite();
   void reportUnwritten(uint64_t address, const DataTransferRecord& record);
 
+  template <class Access, Tx_Result (MemoryPage::*serve)(uint64_t, DataTransferRecord&)>
+  struct EndPoint final : Channel<Access>::Handler {
+    explicit EndPoint(MemoryPage& page) : page(page) {}
+    Tx_Result handle(DownstreamRequest<Access>& request) override {
+      request.record->attributes = &request.attributes();
+      return (page.*serve)(request.address, *request.record);
+    }
+    MemoryPage& page;
+  };
+  template <class Access>
+  struct EndPoints {
+    explicit EndPoints(MemoryPage& page) : plain(page), device(page), special(page) {}
+    EndPoint<Access, &MemoryPage::access<Access>> plain;
+    EndPoint<Access, &MemoryPage::accessDevice<Access>> device;
+    EndPoint<Access, &MemoryPage::accessSpecially<Access>> special;
+  };
+
+  /// Whether all accesses need a closer look.
+  bool isSpecial() const;
+  /// Whether the device serves all of the page, so that nobody has to look for the part.
+  template <class Access>
+  bool isDevice() const {
+    return parts_.size() == 1 && parts_.front().mode<Access>() == accessMode::Device;
+  }
   void findParts();
   const Part& partAt(uint64_t address) const;
   const Part& partWithStorage(uint64_t address);
@@ -129,10 +131,7 @@ class MemoryPage {
   bool hasLatency_ = false;
   bool isWatched_ = false;                             // somebody wants to hear of the next write
   std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // where the slave keeps count of it
-  EndPoint<AccessRead, false> reader_{*this};
-  EndPoint<AccessWrite, false> writer_{*this};
-  EndPoint<AccessRead, true> specialReader_{*this};
-  EndPoint<AccessWrite, true> specialWriter_{*this};
+  std::tuple<EndPoints<AccessRead>, EndPoints<AccessWrite>> endPoints_{*this, *this};
 };
 
 }  // namespace tq

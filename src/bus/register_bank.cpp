@@ -42,18 +42,22 @@ void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
 }
 
 template <class Access>
-bool RegisterBank::accepts(const Transaction<Access>& transaction, uint32_t sizes) const {
+bool RegisterBank::accepts(Transaction<Access> transaction, uint32_t sizes) const {
   return (transaction.size() & sizes) != 0 && (transaction.isAligned() || !rules_.mustBeAligned) &&
-         (transaction.isPrivileged() || !rules_.mustBePrivileged);
-}
-
-void RegisterBank::reportUnknown(uint64_t address, bool isRead) const {
-  device_.printMessage(kt::MessageLevel::Warning, "Access(%s) Error: Invalid address 0x%x",
-                       isRead ? "read" : "write", static_cast<uint32_t>(address));
+         (!rules_.mustBePrivileged || transaction.isPrivileged());
 }
 
 template <class Access>
-Tx_Result RegisterBank::serve(const Transaction<Access>& transaction) {
+void RegisterBank::reportUnknown(Transaction<Access> transaction) const {
+  if (rules_.reportsUnknownAddresses && !transaction.isDebug()) {
+    device_.printMessage(kt::MessageLevel::Warning, "Access(%s) Error: Invalid address 0x%x",
+                         Access::isRead ? "read" : "write", static_cast<uint32_t>(transaction.address));
+  }
+  if (hooks_.unknown) hooks_.unknown(request(transaction));
+}
+
+template <class Access>
+Tx_Result RegisterBank::serve(Transaction<Access> transaction) {
   if (hooks_.before) [[unlikely]] {
     const Tx_Result decided = hooks_.before(request(transaction));
     if (decided == Tx_Result::OK) {
@@ -72,23 +76,28 @@ Tx_Result RegisterBank::serve(const Transaction<Access>& transaction) {
 }
 
 template <class Access>
-Tx_Result RegisterBank::refuse(const Transaction<Access>& transaction, Tx_Result result) const {
+Tx_Result RegisterBank::refuse(Transaction<Access> transaction, Tx_Result result) const {
   if (hooks_.refused) hooks_.refused(request(transaction));
   return result;
 }
 
-Tx_Result RegisterBank::readRegister(const ReadTransaction& transaction) {
+Tx_Result RegisterBank::readRegister(ReadTransaction transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   const uint64_t value = row ? row->read(device_) : 0;
   attributes_ = &kNobody;
+  return transaction.size() == 4 ? transaction.setReturnData32(static_cast<uint32_t>(value))
+                                 : answerPart(transaction, value);
+}
+
+Tx_Result RegisterBank::answerPart(ReadTransaction transaction, uint64_t value) const {
   if (transaction.size() > 4) return transaction.setReturnData64(value);
   const uint64_t lane = rules_.narrowReadsGetLowestBits ? 0 : transaction.address % 4;
   return ReadTransaction{lane, transaction.record}.setReturnData32(static_cast<uint32_t>(value));
 }
 
-Tx_Result RegisterBank::writeRegister(const WriteTransaction& transaction) {
+Tx_Result RegisterBank::writeRegister(WriteTransaction transaction) {
   if (transaction.size() & rules_.ignoredWriteSizes) return Tx_Result::OK;
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;

@@ -67,33 +67,33 @@ class RegisterBank final : public Device {
  private:
   void add(std::span<const kt::Register> registers, Range offsets);
   template <class Access>
-  Tx_Result serve(const Transaction<Access>& transaction);
+  Tx_Result serve(Transaction<Access> transaction);
   template <class Access>
-  Tx_Result refuse(const Transaction<Access>& transaction, Tx_Result result) const;
-  Tx_Result readRegister(const ReadTransaction& transaction);
-  Tx_Result writeRegister(const WriteTransaction& transaction);
+  Tx_Result refuse(Transaction<Access> transaction, Tx_Result result) const;
+  Tx_Result readRegister(ReadTransaction transaction);
+  Tx_Result answerPart(ReadTransaction transaction, uint64_t value) const;
+  Tx_Result writeRegister(WriteTransaction transaction);
   template <class Access>
-  bool accepts(const Transaction<Access>& transaction, uint32_t sizes) const;
+  bool accepts(Transaction<Access> transaction, uint32_t sizes) const;
   /// The register that holds the address, or null.
   template <class Access>
-  const kt::Register* at(const Transaction<Access>& transaction) const {
+  const kt::Register* at(Transaction<Access> transaction) const {
     const uint64_t word = transaction.address / 4;
     if (word < byWord_.size() && byWord_[word] &&
         !(rules_.registersStartAtWords && transaction.address % 4)) {
       return byWord_[word];
     }
-    if (rules_.reportsUnknownAddresses && !transaction.isDebug())
-      reportUnknown(transaction.address, Access::isRead);
-    if (hooks_.unknown) hooks_.unknown(request(transaction));
+    reportUnknown(transaction);
     return nullptr;
   }
   template <class Access>
-  static RegisterRequest request(const Transaction<Access>& transaction) {
+  static RegisterRequest request(Transaction<Access> transaction) {
     uint64_t data = 0;
     if constexpr (!Access::isRead) data = transaction.writtenData();
     return {Access::isRead, transaction.address, transaction.size(), data, transaction.attributes()};
   }
-  void reportUnknown(uint64_t address, bool isRead) const;
+  template <class Access>
+  [[gnu::noinline]] void reportUnknown(Transaction<Access> transaction) const;
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;

@@ -160,6 +160,8 @@ struct DataTransferRecord {
 
   uint32_t beatSize() const { return widthCode < 0 ? 0 : 1u << widthCode; }
   uint64_t bytes() const { return uint64_t{beats} * beatSize(); }
+  /// Of which nobody wants to hear more than how it ended. Nearly all accesses are like that.
+  bool isSingleBeat() const { return beats == 1 && !beatResults; }
 
   bool isSpecial() const { return extras && extras->isSpecial(); }
   bool isProbe() const { return extras && extras->isProbe; }

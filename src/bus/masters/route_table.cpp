@@ -23,25 +23,27 @@ class RouteTable<Access, lines>::BeingFound {
 
 template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord& record) {
-  const Range touched{address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
-  const Range page = Range::page(address);
-  if (touched.last - page.first >= kPageSize) [[unlikely]]
-    return accessAcrossPages(address, record);
-
+  const uint64_t page = Range::page(address).first;
   Line& line = lines_[lineOf(address)];
-  if (line.page != page.first) [[unlikely]] {
-    auto known = channels_.find(page.first);
-    if (known == channels_.end()) return findChannel(address, record);
-    line = {.page = page.first, .channel = known->second.get()};
-  }
-  Channel<Access>& channel = *line.channel;
-  if (!channel.window.contains(touched)) [[unlikely]]
-    return findChannel(address, record);
-  return send(record, [&] {
+  if (line.page != page || !holdsFor(*line.channel, touchedBy(address, record))) [[unlikely]]
+    return accessUnprepared(address, record);
+  return send(record, [&, &channel = *line.channel] {
     const Tx_Result result = channel.run(address, record);
-    if (offered(record)) keepDirectAccess(page.first, channel, record);
+    if (offered(record)) [[unlikely]]
+      keepDirectAccess(page, channel, record);
     return result;
   });
+}
+
+/// The line is another page's, or the way doesn't hold for the whole access.
+template <class Access, size_t lines>
+Tx_Result RouteTable<Access, lines>::accessUnprepared(uint64_t address, DataTransferRecord& record) {
+  const Range page = Range::page(address), touched = touchedBy(address, record);
+  if (touched.last - page.first >= kPageSize) return accessAcrossPages(address, record);
+  const auto known = channels_.find(page.first);
+  if (known == channels_.end() || !holdsFor(*known->second, touched)) return findChannel(address, record);
+  lines_[lineOf(address)] = {.page = page.first, .channel = known->second.get()};
+  return access(address, record);
 }
 
 template <class Access, size_t lines>
@@ -55,6 +57,7 @@ Tx_Result RouteTable<Access, lines>::accessAcrossPages(uint64_t address, DataTra
 
 template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferRecord& record) {
+  if (underWay_ == 0) retired_.clear();
   return send(record, [&] {
     auto found = std::make_unique<Channel<Access>>(attributes_);
     Channel<Access>& channel = *found;
@@ -85,9 +88,7 @@ Tx_Result RouteTable<Access, lines>::send(DataTransferRecord& record, Send send)
   struct UnderWay {
     RouteTable& table;
     explicit UnderWay(RouteTable& table) : table(table) { ++table.underWay_; }
-    ~UnderWay() {
-      if (--table.underWay_ == 0 && !table.retired_.empty()) table.retired_.clear();
-    }
+    ~UnderWay() { --table.underWay_; }
   } underWay(*this);
   const uint32_t resets = resets_;
   record.refuseDirectAccess();
@@ -100,6 +101,7 @@ template <class Access, size_t lines>
 void RouteTable<Access, lines>::keep(uint64_t page, std::unique_ptr<Channel<Access>> channel) {
   const size_t first = retired_.size();
   if (auto known = channels_.find(page); known != channels_.end()) drop(known);
+  channel->window = channel->window & Range::page(page);
   lines_[lineOf(page)] = {.page = page, .channel = channel.get()};
   channels_.emplace(page, std::move(channel));
   revokeRetired(first);

@@ -54,6 +54,14 @@ class RouteTable {
   /// apart.
   static size_t lineOf(uint64_t address) { return (address >> 12 ^ address >> 24) % lines; }
 
+  static Range touchedBy(uint64_t address, const DataTransferRecord& record) {
+    return {address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
+  }
+  static bool holdsFor(const Channel<Access>& channel, Range touched) {
+    const bool passesTheTop = touched.empty();
+    return !passesTheTop && channel.window.contains(touched);
+  }
+  Tx_Result accessUnprepared(uint64_t address, DataTransferRecord& record);
   Tx_Result accessAcrossPages(uint64_t address, DataTransferRecord& record);
   Tx_Result findChannel(uint64_t address, DataTransferRecord& record);
   template <class Send>
@@ -76,9 +84,9 @@ class RouteTable {
   const TransactionAttributes attributes_;
   const uint32_t hops_;
   std::array<Line, lines> lines_;  // only of pages in `channels_`
-  Known channels_;                 // by page
+  Known channels_;                 // by page, and none holds for more
   std::vector<Channel<Access>*> beingFound_;
-  /// Revoked, but perhaps still used by an access under way.
+  /// Revoked, but perhaps still used by an access under way. The next search frees them.
   std::vector<std::unique_ptr<Channel<Access>>> retired_;
   uint32_t underWay_ = 0;
   uint32_t resets_ = 0;
