@@ -51,6 +51,22 @@ bool isForCode(const KUMOBptRequest_t& request) {
   return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
 }
 
+/// Divides a range of memory where something else may begin. Ends early when less than a whole piece is
+/// moved.
+template <class Byte, class Move>
+size_t inPages(uint32_t address, std::span<Byte> data, Move move) {
+  constexpr size_t kPageSize = 4096;
+  size_t done = 0, missing = 0;
+  while (done < data.size() && !missing) {
+    const uint32_t at = address + static_cast<uint32_t>(done);
+    const auto piece = data.subspan(done, std::min(data.size() - done, kPageSize - at % kPageSize));
+    const size_t moved = move(at, piece);
+    done += moved;
+    missing = piece.size() - moved;
+  }
+  return done;
+}
+
 }  // namespace
 
 ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), processor_(processor) {
@@ -121,26 +137,30 @@ void ProcessorView::addMemory() {
 }
 
 size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit) {
-  if (data.empty()) return 0;
-  if (const std::byte* memory = processor_.core.localMemory(address, data.size())) {
-    std::memcpy(data.data(), memory, data.size());
-    return data.size();
-  }
-  if (uint32_t value; data.size() <= 4 && processor_.core.peekInterrupts(address, value)) {
-    std::memcpy(data.data(), &value, data.size());
-    return data.size();
-  }
-  return processor_.bus.debugRead(address, data, unit);
+  return inPages(address, data, [&](uint32_t at, std::span<uint8_t> piece) {
+    if (const std::byte* memory = processor_.core.localMemory(at, piece.size())) {
+      std::memcpy(piece.data(), memory, piece.size());
+      return piece.size();
+    }
+    uint32_t word;
+    if (!processor_.core.peekInterrupts(at, word)) return processor_.bus.debugRead(at, piece, unit);
+    for (uint8_t& byte : piece) {
+      processor_.core.peekInterrupts(at & ~3u, word);
+      byte = static_cast<uint8_t>(word >> 8 * (at++ % 4));
+    }
+    return piece.size();
+  });
 }
 
 size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
   processor_.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
-  if (std::byte* memory = processor_.core.localMemory(address, data.size())) {
-    std::memcpy(memory, data.data(), data.size());
-    return data.size();
-  }
-  return processor_.bus.debugWrite(address, data, unit);
+  return inPages(address, data, [&](uint32_t at, std::span<const uint8_t> piece) {
+    std::byte* memory = processor_.core.localMemory(at, piece.size());
+    if (!memory) return processor_.bus.debugWrite(at, piece, unit);
+    std::memcpy(memory, piece.data(), piece.size());
+    return piece.size();
+  });
 }
 
 // Running.

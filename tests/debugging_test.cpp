@@ -1,4 +1,6 @@
 // A debugger at work on the whole platform, from a thread of its own as those of the debug servers.
+#include <algorithm>
+#include <array>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -125,6 +127,16 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(cpu->KUMOExecSingleStep(2, false, false), KUMO_STATUS_OK);
     EXPECT_EQ(debugger.waitForStop(), 0u);
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
+
+    // Of a range that ends beyond the memory, what there is arrives; bytes of the timer are those of its
+    // words.
+    std::array<uint8_t, 32> bytes{};
+    uint32_t read = 0;
+    cpu->KUMOMemRead({.location = {0, 0x303ffff0}}, 32, 1, bytes.data(), &read, false);
+    EXPECT_EQ(read, 16u);
+    cpu->KUMOMemRead({.location = {0, 0x02004002}}, 6, 1, bytes.data(), &read, false);
+    EXPECT_EQ(read, 6u);
+    EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 0xff), 6) << "it is off";
 
     // The program writes its first character to the serial port.
     const uint32_t written =
