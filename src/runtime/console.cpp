@@ -13,7 +13,7 @@
 namespace scx {
 namespace {
 
-constexpr int kSignals[] = {SIGINT, SIGQUIT, SIGTERM};
+constexpr int kSignals[] = {SIGINT, SIGQUIT, SIGTERM, SIGHUP};
 constexpr char kEnd = -1;  // ends the watching thread
 
 // A signal handler may do next to nothing: it sends the event through a pipe to the watching thread.
@@ -24,13 +24,19 @@ void handleSignals(void (*handler)(int)) {
   struct sigaction action = {};
   action.sa_handler = handler;
   action.sa_flags = SA_RESTART;
-  for (const int signal : kSignals) sigaction(signal, &action, nullptr);
+  for (const int signal : kSignals) {
+    struct sigaction former;
+    sigaction(signal, nullptr, &former);
+    if (signal == SIGHUP && former.sa_handler == SIG_IGN) continue;  // it shall outlive its terminal
+    sigaction(signal, &action, nullptr);
+  }
 }
 
 void sendEvent(int signal) {
   const int former = errno;
   const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
-  if (++eventCount == 2) handleSignals(SIG_DFL);  // a third one ends a process that hangs in its end
+  if (signal == SIGHUP) std::signal(SIGHUP, SIG_IGN);  // a closed terminal says so more than once
+  if (++eventCount == 2) handleSignals(SIG_DFL);       // a third one ends a process that hangs in its end
   if (write(eventPipe[1], &event, 1) < 0) _exit(event);
   errno = former;
 }

@@ -8,9 +8,9 @@
 
 namespace scx {
 
-/// While it lives, the first Ctrl-C (or Ctrl-\, or a request to terminate) calls `stop` on a thread of its
-/// own, and a second one ends the process at once; so does the first where `stop` answers that nobody would
-/// hear of it. There is one at a time.
+/// While it lives, the first Ctrl-C (or Ctrl-\, a request to terminate, or the end of the terminal) calls
+/// `stop` on a thread of its own, and a second one ends the process at once; so does the first where `stop`
+/// answers that nobody would hear of it. There is one at a time.
 class ConsoleControl {
  public:
   explicit ConsoleControl(std::function<bool()> stop);

@@ -24,6 +24,21 @@ TEST(ConsoleControl, AsksOnceForAStop) {
   EXPECT_EQ(console.exitCode(), 1);
 }
 
+TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
+  const auto stopsAtHangup = [](void (*before)(int)) {
+    std::signal(SIGHUP, before);
+    std::atomic<bool> stopped = false;
+    {
+      ConsoleControl console([&] { return stopped = true; });
+      console.setQuiet();
+      std::raise(SIGHUP);
+    }
+    return stopped.load();
+  };
+  EXPECT_TRUE(stopsAtHangup(SIG_DFL));
+  EXPECT_FALSE(stopsAtHangup(SIG_IGN));
+}
+
 // The simulation hangs: it never comes to an end by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
