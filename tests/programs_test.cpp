@@ -110,6 +110,10 @@ TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {
   const Outcome echo = run("processor/programs/O2/console.elf <<'END' 2>&1\none\n\n\xff END\nEND\nexit $? #");
   EXPECT_NE(echo.output.find(std::string("> one\n\n\xff END\na\0b", 16)), std::string::npos) << echo.output;
   EXPECT_EQ(echo.exitCode, 0);
+  // A closed input is at its end, and not what the simulator opens next.
+  const Outcome closed = run("processor/programs/O2/console.elf -T 10 <&-");
+  EXPECT_TRUE(closed.output.ends_with(std::string("> a\0b", 5))) << closed.output;
+  EXPECT_EQ(closed.exitCode, 0);
 }
 
 TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {

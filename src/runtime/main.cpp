@@ -1,6 +1,8 @@
 // The program: builds the platform as its command line asks, runs it, and ends with its exit code.
+#include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -48,6 +50,14 @@ void useLargePages() {
   std::free(first);
 }
 [[gnu::section(".preinit_array"), gnu::used]] void (*const beforeAll)() = useLargePages;
+
+/// Or else the next file or socket would take the place of a stream that the user has closed, and the target
+/// would talk to it.
+void openMissingStreams() {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // which gets the lowest free number
+  }
+}
 
 /// The user wants to see the target's output first. SystemC looks at this before it calls sc_main.
 [[maybe_unused]] const int withoutCopyrightMessage = setenv("SYSTEMC_DISABLE_COPYRIGHT_MESSAGE", "1", 0);
@@ -167,6 +177,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
 }  // namespace
 
 int sc_main(int argc, char* argv[]) {
+  openMissingStreams();
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
