@@ -146,6 +146,7 @@ TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
       {{"--data", hello + "@0x6zz"}, "invalid address: '0x6zz'"},
       {{"--dump", (folder / "out") + "@lake:0x0,1"}, "memory space 'lake' is not found"},
       {{"-a", "cpu[=" + hello}, "Runaway"},
+      {{"--log", "/dev/full"}, "--log: cannot write to '/dev/full'"},
   };
   for (auto [arguments, complaint] : cases) {
     arguments.insert(arguments.begin(), hello);

@@ -27,11 +27,15 @@ const char* withoutDirectories(const char* file) {
 
 }  // namespace
 
-/// Shows and logs reports on a thread of its own. A full queue holds up whoever reports.
+/// Shows and logs reports: at once, or with a bound on a thread of its own, where a full queue holds up
+/// whoever reports.
 class scx_report_handler::Display {
  public:
-  explicit Display(size_t bound) : bound_(bound), thread_([this] { work(); }) {}
+  explicit Display(size_t bound) : bound_(bound) {
+    if (bound > 0) thread_ = std::thread([this] { work(); });
+  }
   ~Display() {
+    if (!thread_.joinable()) return;
     {
       std::lock_guard lock(mutex_);
       ended_ = true;
@@ -44,7 +48,8 @@ class scx_report_handler::Display {
   sc_core::sc_actions take(const sc_core::sc_report& report, sc_core::sc_actions actions) {
     constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
     if (actions & shown) {
-      push({sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown});
+      Entry entry{sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown};
+      bound_ > 0 ? push(std::move(entry)) : show(entry);
     }
     if (actions & sc_core::SC_ABORT) flush();
     return actions & ~shown;
@@ -89,7 +94,10 @@ class scx_report_handler::Display {
     const char* file = sc_core::sc_report_handler::get_log_file_name();
     if (!(entry.actions & sc_core::SC_LOG) || !file) return;
     if (!log_.is_open()) log_.open(file);
+    if (!log_) return;
     log_ << entry.time << ": " << entry.text << std::endl;
+    if (!log_)
+      std::cout << "\nError: --log: cannot write to '" << file << "'; the log ends here" << std::endl;
   }
 
   const size_t bound_;
@@ -106,7 +114,7 @@ void scx_report_handler::take(const sc_core::sc_report& report, const unsigned& 
   // SystemC ends every run with the message that it was stopped, which is no news on the screen.
   const bool isStopMessage = std::strcmp(report.get_msg(), "Simulation stopped by user.") == 0;
   if (isStopMessage) actions &= ~sc_core::SC_DISPLAY;
-  if (current && current->display_) actions = current->display_->take(report, actions);
+  if (current) actions = current->display_->take(report, actions);
   if (actions) sc_core::sc_report_handler::default_handler(report, actions);
 }
 
@@ -117,15 +125,13 @@ scx_report_handler::scx_report_handler() {
     sc_report_handler::set_actions(kDeprecated, sc_core::SC_DO_NOTHING);
   }
   if (const char* level = std::getenv("QN_SCX_VERBOSITY_LEVEL")) set_verbosity(std::atoi(level));
+  const char* const bound = std::getenv("QN_SCX_ASYNC_REPORT_MAX_SIZE");
+  const bool isAsync = std::getenv("QN_SCX_ENABLE_ASYNC_REPORT");
+  display_ = std::make_unique<Display>(!isAsync ? 0 : bound ? std::max(1, std::atoi(bound)) : 4096);
   current = this;
-  if (std::getenv("QN_SCX_ENABLE_ASYNC_REPORT")) {
-    const char* bound = std::getenv("QN_SCX_ASYNC_REPORT_MAX_SIZE");
-    display_ = std::make_unique<Display>(bound ? std::max(1, std::atoi(bound)) : 4096);
-  }
 }
 
 scx_report_handler::~scx_report_handler() {
-  display_.reset();
   if (sc_core::sc_report_handler::get_count(kDeprecated) > 0) {
     info(kDeprecated,
          "You can turn off warnings about\n"
