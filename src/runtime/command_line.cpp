@@ -1,5 +1,7 @@
 #include "runtime/command_line.h"
 
+#include <unistd.h>
+
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -284,7 +286,8 @@ uint64_t CommandLine::address(Text value, Text message) const {
 }
 
 std::string CommandLine::existingDirectory(Text directory) const {
-  if (!std::filesystem::is_directory(directory)) fail("The input argument provided is not a directory");
+  if (!std::filesystem::is_directory(directory))
+    fail(": '" + directory + "': The input argument provided is not a directory");
   return directory;
 }
 
@@ -488,7 +491,8 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
   try {
     parsed = parseOptions(kOptions, std::span(arguments).subspan(arguments.empty() ? 0 : 1));
   } catch (const OptionError& error) {
-    keepConsoleAtExit();  // a window that closes at once would take the message with it
+    // A window that was opened for the program closes with it, and would take the message along.
+    if (getsid(0) == getpid()) keepConsoleAtExit();
     line.warn(std::string(": ") + error.what());
     std::cerr << "Try '" << line.program << " --help' for more information.\n";
     throw ProgramEnd{EXIT_FAILURE};

@@ -69,7 +69,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"--sorel-port=70000"}, ": --sorel-port: invalid value.\n"},
       {{"--sorel-port-range", "7100"}, ": --sorel-port-range: invalid format. Range should be MIN:MAX\n"},
       {{"--sorel-port-range", "7100:x"}, ": --sorel-port-range: invalid MAX value.\n"},
-      {{"-r", "missing"}, "The input argument provided is not a directory\n"},
+      {{"-r", "missing"}, ": 'missing': The input argument provided is not a directory\n"},
       {{"--plugin", "a=1|missing.so"}, ": 'a=1|missing.so': plug-in not found with path: missing.so\n"},
       {{"cpu0.elf"}, ": 'cpu0.elf': application file not found\n"},
       {{"-a", "cpu0=/"}, ": '/': application file not found\n"},
