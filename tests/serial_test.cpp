@@ -62,7 +62,8 @@ TEST(SerialPort, aLongOutputArrivesToTheLastByte) {
 TEST(SerialPort, aScriptHoldsADialogue) {
   const kt::TestFolder folder;
   const std::string script = folder / "script";
-  std::ofstream(script) << "##WaitForPrompt comes back.\nfirst\nsecond";
+  std::ofstream(script)
+      << "##WaitForPrompt Hello from the board. What its serial port hears comes back.\nfirst\nsecond";
   const scx::ProgramResult result =
       scx::runProgram({"-q", "-C", "zep_kalu2_board.UART0.in_file=" + script, "-C",
                        "zep_kalu2_board.UART0.out_file=-", "-C", "zep_kalu2_board.UART0.shutdown_tag=second",

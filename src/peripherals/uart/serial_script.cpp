@@ -60,21 +60,28 @@ bool SerialScript::readMore() {
   return true;
 }
 
-std::optional<uint8_t> SerialScript::read() {
-  if (awaitsPrompt_) return {};
+/// Whether the next character can be typed. If a command comes first, it is taken.
+bool SerialScript::hasNext() {
+  if (awaitsPrompt_) return false;
   while (true) {
     if (skipsBlanks_) next_ = std::min(text_.find_first_not_of(kt::kWhiteSpace, next_), text_.size());
     if (!needsMore()) break;
-    if (!readMore()) return {};
+    if (!readMore()) return false;
   }
   skipsBlanks_ = false;
-  if ((atLineStart_ && takeCommand()) || next_ == text_.size()) return {};
+  if (std::exchange(atLineStart_, false) && takeCommand()) return false;
+  return next_ < text_.size();
+}
+
+std::optional<uint8_t> SerialScript::read() {
+  if (!hasNext()) return {};
   const char character = text_[next_++];
   atLineStart_ = character == '\n';
   return static_cast<uint8_t>(character);
 }
 
 void SerialScript::watch(uint8_t printed) {
+  if (atLineStart_) hasNext();  // a target may print the prompt before it looks for input
   if (awaitsPrompt_ && promptWatch_.completes(prompt_, printed)) awaitsPrompt_ = false;
 }
 
@@ -91,6 +98,7 @@ bool SerialScript::takeCommand() {
   prompt_ = line;
   promptWatch_.restart();
   awaitsPrompt_ = true;
+  atLineStart_ = true;
   skipsBlanks_ = true;
   next_ = end;
   return true;

@@ -29,6 +29,7 @@ class SerialScript {
  private:
   bool needsMore() const;
   bool readMore();
+  bool hasNext();
   bool takeCommand();
 
   kt::FileDescriptor file_;  // until its end
