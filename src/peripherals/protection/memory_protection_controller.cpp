@@ -145,17 +145,17 @@ const kt::ComponentType& KESTR_MemoryProtectionController::type() {
 
 void KESTR_MemoryProtectionController::capture(const Access& refused) {
   if (!interruptEnable_ || interruptPending_) return;
+  const bool isNonSecure = refused.attributes.isNonSecure();
   captured_ = {.address = refused.address,
                .master = refused.attributes.masterId,
-               .isNonSecure = refused.attributes.isNonSecure()};
+               .isNonSecure = isNonSecure,
+               .isMarked = !isNonSecure};  // or the access would have passed
   setInterrupt(true);
 }
 
 uint32_t KESTR_MemoryProtectionController::interruptInfo() const {
-  // A block is refused to those that it isn't for, so its mark is the opposite of the access's security.
-  const bool hasCaptured = captured_.address || captured_.master || captured_.isNonSecure;
-  const bool isMarked = hasCaptured && !captured_.isNonSecure;
-  return (captured_.master & 0xFFFF) | uint32_t{captured_.isNonSecure} << 16 | uint32_t{isMarked} << 17;
+  return (captured_.master & 0xFFFF) | uint32_t{captured_.isNonSecure} << 16 |
+         uint32_t{captured_.isMarked} << 17;
 }
 
 // ---- The second generation

@@ -47,6 +47,7 @@ class MemoryProtectionController : public tq::Gate, private MemGating {
     uint64_t address;
     uint32_t master;
     bool isNonSecure;
+    bool isMarked;  // the block
     bool isRead;
     bool hasOverflown;
   } captured_ = {};

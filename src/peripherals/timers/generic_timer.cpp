@@ -294,8 +294,7 @@ void T::onInit() {
         MessageLevel::Fatal,
         "frame_security parameter specified, but the value doesn't define N/S/X security for precisely %u frames",
         num_timers);
-  }
-  if (const size_t place = frame_security.find_first_not_of("NSX"); place != frame_security.npos) {
+  } else if (const size_t place = frame_security.find_first_not_of("NSX"); place != frame_security.npos) {
     printMessage(MessageLevel::Fatal, "unexpected character '%c' in frame_security string %s",
                  frame_security[place], frame_security.c_str());
   }
