@@ -60,7 +60,7 @@ class Kumo:
 if __name__ == "__main__":
     cpu = Kumo("cpu0", *map(int, sys.argv[1:]))
     print(f"The program starts at {cpu.call(115, words=1)[0]:#x}")
-    cpu.call(4, b"\1" * 14)  # wants to hear of everything
+    cpu.call(4, bytes(number in (2, 5) for number in range(14)))  # the callbacks that it wants
     cpu.call(17)  # run
     while happened := cpu.callback():
         number, arguments = happened

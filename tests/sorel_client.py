@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Looks into a running simulation and steers it. Start one first: ./run --sorel-server -a PROGRAM"""
+"""Looks into a simulation and steers it. Start one first: ./run --sorel-server build/release/firmware/demo.elf"""
 import json
 import socket
 import sys

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <map>
 
+#include "debug/kumo/broker.h"
 #include "debug/kumo/diagnostics.h"
 #include "debug/kumo/target_server.h"
 #include "framework/numbers.h"
@@ -47,6 +48,7 @@ void addCallback(Call& call) {
 
 void removeCallback(Call& call) {
   call.server.unsubscribe(call.channel);
+  call.server.broker.silence(call.channel);
   call.out.put(KUMO_STATUS_OK);
 }
 
@@ -94,8 +96,7 @@ void setParameters(Call& call) {
 
 void getParameterValues(Call& call) {
   const uint32_t count = call.in.get();
-  if (!blockSize(count, sizeof(KUMOParameterValue_t))) throw BadPacket("too many parameters");
-  std::vector<KUMOParameterValue_t> values(count);
+  auto values = makeRecords<KUMOParameterValue_t>(count);
   if (call.in.version() > kTaggedVersion) {
     for (KUMOParameterValue_t& value : values) {
       value.parameterID = call.in.get();
@@ -104,10 +105,7 @@ void getParameterValues(Call& call) {
   }
   uint32_t actual = 0;
   const auto status = call.target.KUMOGetParameterValues(count, &actual, values.data());
-  actual = std::min(actual, count);
-  call.out.put(actual);
-  for (uint32_t i = 0; i < actual; ++i) call.out.put(values[i]);
-  call.out.put(status);
+  putRecords(call, values, actual, status);
 }
 
 // ---- Registers and memory
@@ -127,10 +125,7 @@ void readRegisters(Call& call) {
   uint32_t read = 0;
   const auto status =
       call.target.KUMORegRead(static_cast<uint32_t>(values.size()), values.data(), &read, sideEffects);
-  read = static_cast<uint32_t>(std::min<size_t>(read, values.size()));
-  call.out.put(read);
-  for (uint32_t i = 0; i < read; ++i) call.out.put(values[i]);
-  call.out.put(status);
+  putRecords(call, values, read, status);
 }
 
 const uint8_t* bytesOf(std::string_view data) { return reinterpret_cast<const uint8_t*>(data.data()); }

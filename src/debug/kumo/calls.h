@@ -63,11 +63,17 @@ inline std::optional<size_t> blockSize(uint64_t count, uint64_t size) {
   return count * size;
 }
 
-/// So many records from the packet; the call is refused when there can't be so many.
+/// So many records for the target to fill; the call is refused when there can't be so many.
+template <class Record>
+std::vector<Record> makeRecords(uint32_t count) {
+  if (!blockSize(count, sizeof(Record))) throw BadPacket("too many records");
+  return std::vector<Record>(count);
+}
+
+/// So many records from the packet.
 template <class Record>
 std::vector<Record> readRecords(Call& call, uint32_t count) {
-  if (!blockSize(count, sizeof(Record))) throw BadPacket("too many records");
-  std::vector<Record> records(count);
+  auto records = makeRecords<Record>(count);
   for (Record& record : records) record = call.in.get<Record>();
   return records;
 }
@@ -130,6 +136,16 @@ void answerPlainly(Call& call, Result (Interface::*)(Types...)) {
 template <auto operation>
 void plain(Call& call) {
   answerPlainly<operation>(call, operation);
+}
+
+/// Those records that the target says it has filled, and then the status.
+template <class Record>
+void putRecords(Call& call, const std::vector<Record>& records, uint32_t filled,
+                eslapi::KUMOReturn_t status) {
+  filled = static_cast<uint32_t>(std::min<size_t>(filled, records.size()));
+  call.out.put(filled);
+  for (uint32_t i = 0; i < filled; ++i) putResult(call.out, records[i]);
+  call.out.put(status);
 }
 
 enum StatusPlace { StatusLast, StatusBehindCount, StatusFirst };

@@ -16,20 +16,6 @@ KUMOReturn_t profile(Call& call, Operation operation) {
   return profiling ? operation(*profiling) : KUMO_STATUS_CmdNotSupported;
 }
 
-template <class Entry>
-std::vector<Entry> makeEntries(uint32_t count) {
-  if (!blockSize(count, sizeof(Entry))) throw BadPacket("too many entries");
-  return std::vector<Entry>(count);
-}
-
-template <class Entry>
-void putEntries(Call& call, const std::vector<Entry>& entries, uint32_t actual, KUMOReturn_t status) {
-  actual = static_cast<uint32_t>(std::min<size_t>(actual, entries.size()));
-  call.out.put(actual);
-  for (uint32_t i = 0; i < actual; ++i) putResult(call.out, entries[i]);
-  call.out.put(status);
-}
-
 void setUp(Call& call) {
   const uint32_t a = call.in.get(), count = call.in.get();
   const auto entries = readRecords<KUMOProfileSetupEntry_t>(call, count);
@@ -41,7 +27,7 @@ void setUp(Call& call) {
 template <auto operation>
 void getProfile(Call& call) {
   const uint32_t a = call.in.get(), desired = call.in.get();
-  auto values = makeEntries<uint64_t>(desired);
+  auto values = makeRecords<uint64_t>(desired);
   uint32_t info = 0, actual = 0;
   const auto status = profile(call, [&](auto& profiling) {
     return (profiling.*operation)(&info, a, desired, &actual, values.data());
@@ -54,11 +40,11 @@ void getProfile(Call& call) {
 
 void getTrace(Call& call) {
   const uint32_t a = call.in.get(), desired = call.in.get();
-  auto entries = makeEntries<KUMOTraceEntry_t>(desired);
+  auto entries = makeRecords<KUMOTraceEntry_t>(desired);
   uint32_t actual = 0;
   const auto status = profile(
       call, [&](auto& profiling) { return profiling.ProfileGetTrace(a, desired, &actual, entries.data()); });
-  putEntries(call, entries, actual, status);
+  putRecords(call, entries, actual, status);
 }
 
 enum Direction { Get, Set };
@@ -66,7 +52,7 @@ enum Direction { Get, Set };
 template <Direction direction, class Entry>
 void finish(Call& call, const std::vector<Entry>& entries, uint32_t result, KUMOReturn_t status) {
   if constexpr (direction == Get) {
-    putEntries(call, entries, result, status);
+    putRecords(call, entries, result, status);
   } else {
     call.out.put(result).put(status);
   }
@@ -86,7 +72,7 @@ template <auto operation, Direction direction>
 void exchangeMemoryAccesses(Call& call) {
   const auto address = call.in.get<KUMOFullAddress_t>();
   const uint32_t count = call.in.get();
-  auto entries = direction == Get ? makeEntries<KUMOProfileMemAccessEntry_t>(count)
+  auto entries = direction == Get ? makeRecords<KUMOProfileMemAccessEntry_t>(count)
                                   : readRecords<KUMOProfileMemAccessEntry_t>(call, count);
   uint32_t result = 0;
   const auto status = profile(
@@ -98,7 +84,7 @@ template <auto operation, Direction direction>
 void exchangeAddressFrequencies(Call& call) {
   const uint64_t address = call.in.address();
   const uint32_t count = call.in.get();
-  auto values = makeEntries<uint64_t>(count);
+  auto values = makeRecords<uint64_t>(count);
   if (direction == Set)
     for (uint64_t& value : values) value = call.in.address();
   uint32_t result = 0;
@@ -117,19 +103,19 @@ void getNumberOfInstructions(Call& call) {
 
 void initInstructionResults(Call& call) {
   const uint32_t count = call.in.get();
-  auto entries = makeEntries<KUMOInstructionResultEntry_t>(count);
+  auto entries = makeRecords<KUMOInstructionResultEntry_t>(count);
   uint32_t actual = 0;
   const auto status = profile(call, [&](auto& profiling) {
     return profiling.ProfileInitInstructionResultArray(count, entries.data(), &actual);
   });
-  putEntries(call, entries, actual, status);
+  putRecords(call, entries, actual, status);
 }
 
 /// Only the numbers and values of the entries travel.
 template <auto operation, Direction direction>
 void exchangeInstructionFrequencies(Call& call) {
   const uint32_t count = call.in.get();
-  auto entries = makeEntries<KUMOInstructionResultEntry_t>(count);
+  auto entries = makeRecords<KUMOInstructionResultEntry_t>(count);
   for (auto& entry : entries) {
     if (call.in.version() > kVersion6) entry.id = call.in.get();
     if (direction == Set) entry.value = call.in.address();

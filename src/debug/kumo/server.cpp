@@ -124,7 +124,7 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
   loop_ = std::make_unique<kt::SocketLoop>("KUMOServer");
   const auto host = resolve(address);
   if (!host) {
-    complain(1, "Could not resolve address of host: %s", address.c_str());
+    complain(0, "Could not resolve address of host: %s", address.c_str());
     return 0;
   }
   port_ = loop_->listen(first, last, *host,

@@ -179,6 +179,9 @@ TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
   EXPECT_TRUE(debugger->ask(packet({0, 164, 1, 0, 5})).starts_with(packet({0, 164, 0, 1}).all()));
   board.listener->simShutdown();
   EXPECT_EQ(debugger->receive(), packet({1, 168, 2}).all());
+  debugger->ask(packet({0, 5}));
+  board.listener->simMessage("Nobody hears this");
+  EXPECT_EQ(debugger->ask(packet({0, 107, 0})), packet({0, 107, 4}).all());
   debugger.reset();
   kt::TaskQueue::instance().serveUntil([&] { return board.story == "selected left "; },
                                        steady_clock::now() + std::chrono::seconds(10));
