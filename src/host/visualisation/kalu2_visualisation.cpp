@@ -134,7 +134,8 @@ uint32_t KALU2_Visualisation::limitRate() {
   // A long halt of the host isn't caught up in full.
   ahead_ = std::clamp(ahead_ - std::min(passed, milliseconds(1000)) + kPeriod, milliseconds(-1000),
                       milliseconds(500));
-  // Clients are served meanwhile.
-  if (ahead_ > milliseconds(0)) kt::TaskQueue::instance().serveUntil([] { return false; }, now + ahead_);
+  // Clients are served meanwhile. One who pauses the simulation needn't wait for real time.
+  auto& tasks = kt::TaskQueue::instance();
+  if (ahead_ > milliseconds(0)) tasks.serveUntil([&] { return tasks.isStopping(); }, now + ahead_);
   return kTicks;
 }
