@@ -408,7 +408,8 @@ void CommandLine::loadPlugins() {
 }
 
 void CommandLine::setParameters() {
-  for (Text file : configFiles) engine.readConfigurationFile(file);
+  for (Text file : configFiles)
+    if (!engine.readConfigurationFile(file)) throw ProgramEnd{EXIT_FAILURE};
   for (const auto& [name, value] : parameters) {
     if (engine.setParameter(name, value)) continue;
     std::cerr << "--parameter: parameter " << name << " not set\n";

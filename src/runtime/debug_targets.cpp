@@ -103,7 +103,8 @@ eslapi::KUMOTargetInfo_t DebugTargets::record(const Info& info) const {
 
 const DebugTargets::Target* DebugTargets::find(std::string_view instance) const {
   auto found = std::ranges::find_if(targets_, [&](const Target& target) {
-    return target.info.instanceName == instance || withoutPlatform(target.info.instanceName) == instance;
+    const std::string& name = target.info.instanceName;
+    return target.debugView && (name == instance || withoutPlatform(name) == instance);
   });
   return found == targets_.end() ? nullptr : &*found;
 }
@@ -124,7 +125,7 @@ const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* ownView) cons
 std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
   std::vector<const Target*> processors;
   for (const Target& target : targets_)
-    if (target.info.executesSoftware) processors.push_back(&target);
+    if (target.debugView && target.info.executesSoftware) processors.push_back(&target);
   return processors;
 }
 

@@ -68,6 +68,9 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   eslapi::KUMOTargetInfo_t record(const Info& info) const;
 
   std::span<const Target> all() const { return targets_; }
+
+  // What these find has a debug view: nothing of a platform that doesn't exist.
+
   /// By the full instance name, or the name without the platform's.
   const Target* find(std::string_view instance) const;
   /// A target of the embedding program, by its name or a pattern.

@@ -34,14 +34,14 @@ bool SimulationEngine::getParameter(const std::string& name, std::string& value)
          (platform_ && platform_->parameters.get(name, value));
 }
 
-void SimulationEngine::readConfigurationFile(const std::string& file) {
+bool SimulationEngine::readConfigurationFile(const std::string& file) {
   constexpr const char* kFault = "configuration file error";
   std::ifstream in(file);
   if (!in) getReportHandler().error(kFault, "%s: Opening file", file.c_str());
   if (in && readAssignments(in, file, [this](auto& name, auto& value) { return setParameter(name, value); }))
-    return;
+    return true;
   getReportHandler().fatal(kFault, "%s: Error(s) occured when reading", file.c_str());
-  std::exit(1);
+  return false;
 }
 
 std::vector<eslapi::KUMOParameterInfo_t> SimulationEngine::listParameterInformation() {

@@ -24,7 +24,9 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
-std::unique_ptr<SimulationEngine> theEngine;
+/// It isn't destroyed when somebody calls exit() during a run: part of what the platform needs for its end
+/// would be gone by then.
+SimulationEngine* theEngine = nullptr;
 
 constexpr const char* kMarshallingIsOff =
     "Marshalling Sorel and KUMO function calls onto the simulation thread is globally\n"
@@ -65,12 +67,12 @@ SimulationEngine& getSimulationEngine() {
 
 void SimulationEngine::create(const std::string& name, scx_simcontrol_if& controller) {
   trace("create('%s', %p)", name.c_str(), static_cast<void*>(&controller));
-  if (!theEngine) theEngine.reset(new SimulationEngine(name, controller));
+  if (!theEngine) theEngine = new SimulationEngine(name, controller);
 }
 
 void SimulationEngine::destroy() {
   trace("destroy()");
-  theEngine.reset();
+  delete std::exchange(theEngine, nullptr);
 }
 
 SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& controller)

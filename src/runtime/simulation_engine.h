@@ -86,8 +86,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
     if (found) value = *found;
     return found.has_value();
   }
-  /// Ends the program when the file has an error.
-  void readConfigurationFile(const std::string& file);
+  /// False when the file has an error; each has been reported.
+  bool readConfigurationFile(const std::string& file);
   std::vector<eslapi::KUMOParameterInfo_t> listParameterInformation();
   std::map<std::string, std::string> listParameterValues();
 

@@ -25,7 +25,10 @@ struct Core final : kt::WroughtComponent, eslapi::KUMO {
     trace.registerEventSource(exitCode);
   }
 
-  void onInit() override { story += getName() + ".init "; }
+  void onInit() override {
+    if (speed == 98) throw std::runtime_error("too fast");
+    story += getName() + ".init ";
+  }
   void onReset(int) override {
     story += getName() + ".reset ";
     if (speed == 99) exitCode.fire(3, "semihosting", "done");
@@ -128,6 +131,15 @@ TEST_F(Engine, GathersExitCodesAndErrorsOfModels) {
   const auto& [code, component, kind, reason] = engine().getModelExitRecords()[0];
   EXPECT_EQ(code, 3);
   EXPECT_EQ(component + " " + kind + " " + reason, "board.cpu1 semihosting done");
+}
+
+TEST_F(Engine, EndsWithAPlatformThatCouldNotBeBuilt) {
+  EXPECT_TRUE(engine().setParameter("cpu1.speed", "98"));
+  engine().settings.memoryDumps = {{.instance = "cpu0", .file = "/dev/null", .size = 4}};
+  engine().settings.statistics = true;
+  EXPECT_ANY_THROW(sc_core::sc_start());
+  module.reset();
+  EXPECT_EQ(story, "cpu0.init cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
 }
 
 TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
