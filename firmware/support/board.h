@@ -57,6 +57,11 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
 #define MEMORY_BLOCKS REGISTER(0x5800801c)
 
+// Refused accesses read as zero, and writes vanish. To find the code that makes them, write 1 here: then they
+// trap. The memory's controller has a control register of its own for this, which takes 0x110.
+#define REFUSED_ACCESSES_TRAP REGISTER(0x50080010)
+#define MEMORY_CONTROL REGISTER(0x58008000)
+
 // Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for
 // each.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
