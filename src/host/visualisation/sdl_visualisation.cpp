@@ -65,9 +65,15 @@ SDLVisualisation::SDLVisualisation(std::string title) : title_(std::move(title))
   sdl_ = std::move(sdl);
   // Loading OpenGL would take longer than the whole start of the program.
   sdl_->SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  // Or else SDL would draw where nobody sees it when the display doesn't answer.
+  sdl_->SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
   const SignalGuard guard;
+  if (sdl_->SDL_Init(SDL_INIT_VIDEO) != 0) {
+    failed("Window");
+    return;
+  }
   // A display that answers may still have no room for a window.
-  available_ = sdl_->SDL_Init(SDL_INIT_VIDEO) == 0 && createWindow(1, 1, SDL_WINDOW_HIDDEN);
+  available_ = createWindow(1, 1, SDL_WINDOW_HIDDEN) != nullptr;
 }
 
 SDLVisualisation::~SDLVisualisation() {
@@ -78,13 +84,15 @@ SDLVisualisation::~SDLVisualisation() {
 
 // ---- The window
 
+/// Tells the user, and answers no window.
+std::nullptr_t SDLVisualisation::failed(const char* what) const {
+  std::fprintf(stderr, "%s could not be created! SDL Error: %s\n", what, sdl_->SDL_GetError());
+  return nullptr;
+}
+
 std::unique_ptr<SDLVisualisation::Screen> SDLVisualisation::createWindow(int width, int height,
                                                                          uint32_t flags) {
   auto screen = std::make_unique<Screen>();
-  const auto failed = [this](const char* what) {
-    std::fprintf(stderr, "%s could not be created! SDL Error: %s\n", what, sdl_->SDL_GetError());
-    return nullptr;
-  };
   screen->window = {sdl_->SDL_CreateWindow(title_.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
                                            width, height, flags),
                     sdl_->SDL_DestroyWindow};
@@ -165,7 +173,7 @@ VisBitmap SDLVisualisation::loadBitmap(const std::string& file) {
     const VisRect whole{0, 0, surface->w, surface->h};
     return {std::make_shared<VisImage>(std::move(surface)), whole};
   }
-  std::fprintf(stderr, "The window lacks a picture: %s\n", sdl_->SDL_GetError());
+  std::fprintf(stderr, "The window lacks a picture: can't load %s\n", file.c_str());
   return {};
 }
 

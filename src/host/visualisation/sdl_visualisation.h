@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <map>
 #include <memory>
 #include <string>
@@ -55,6 +56,7 @@ class SDLVisualisation final : public Visualisation {
     std::shared_ptr<SDL_Texture> texture;
   };
 
+  std::nullptr_t failed(const char* what) const;
   std::unique_ptr<Screen> createWindow(int width, int height, uint32_t flags);
   std::shared_ptr<SDL_Surface> own(SDL_Surface* surface) const;
   void present();
