@@ -49,12 +49,6 @@ class Image {
 
 }  // namespace
 
-bool looksLikeElf(const std::string& path) {
-  char magic[SELFMAG] = {};
-  std::ifstream(path, std::ios::binary).read(magic, sizeof magic);
-  return std::memcmp(magic, ELFMAG, SELFMAG) == 0;
-}
-
 Program readElf(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   std::vector<char> bytes;

@@ -19,9 +19,6 @@ struct Program {
   uint32_t entry = 0;
 };
 
-/// True if the file starts like an ELF file of any kind.
-bool looksLikeElf(const std::string& path);
-
 /// Reads and checks a file, or an image of that name in memory. Throws a kt::ProgramError with the name and
 /// what is wrong.
 Program readElf(const std::string& path);

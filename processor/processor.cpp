@@ -196,7 +196,7 @@ void Processor::onDisconnect() {
 // Programs.
 
 void Processor::loadApplicationFile(const std::string& file) {
-  if (looksLikeElf(file)) loadProgram(readElf(file), file);
+  loadProgram(readElf(file), file);
 }
 
 void Processor::loadProgram(const Program& program, const std::string& name) {

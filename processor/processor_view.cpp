@@ -224,15 +224,6 @@ uint64_t ProcessorView::KUMOGetPC() {
   return address;
 }
 
-KUMOReturn_t ProcessorView::execLoadApplicationDirect(const std::string& filename) {
-  try {
-    control_.loadProgram(filename);
-    return KUMO_STATUS_OK;
-  } catch (const std::runtime_error& error) {
-    return fail(KUMO_STATUS_GeneralError, error.what());
-  }
-}
-
 // Breakpoints.
 
 void ProcessorView::onBreakpointsChanged() {

@@ -64,7 +64,6 @@ class ProcessorView final : public kt::ComponentKUMO {
 
   void addRegisters();
   void addMemory();
-  Status execLoadApplicationDirect(const std::string& filename) override;
   void onBreakpointsChanged() override;
   void onModeChange(eslapi::KUMOExecModeNumber_t mode) override;
   Status step(uint64_t count, bool cycles);

@@ -128,6 +128,11 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(debugger.waitForStop(), 0u);
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
 
+    // A program for the whole platform is for its processor.
+    KUMO& platform = *engine().targets().find("top")->debugView;
+    EXPECT_EQ(platform.KUMOExecLoadApplication("firmware/demo.elf", true, false, nullptr), KUMO_STATUS_OK);
+    EXPECT_EQ(cpu->KUMOGetPC(), start);
+
     // Of a range that ends beyond the memory, what there is arrives; bytes of the timer are those of its
     // words.
     std::array<uint8_t, 32> bytes{};

@@ -16,6 +16,12 @@ DebugAccess accessTo(const Register& row, WroughtComponent& component) {
   return result;
 }
 
+/// Itself, or somewhere inside it.
+bool runsSoftware(const ComponentType& type) {
+  return type.executesSoftware ||
+         std::ranges::any_of(type.children, [](const Child& child) { return runsSoftware(*child.type); });
+}
+
 /// Whether users see a parameter of the component, and how: every component above it may have a say.
 bool isShown(ParameterInfo& parameter, const WroughtComponent& component) {
   std::string path;
@@ -87,12 +93,16 @@ KUMOReturn_t ComponentKUMO::getProperty(const std::string& name, std::string& va
 }
 
 KUMOReturn_t ComponentKUMO::execLoadApplicationDirect(const std::string& filename) {
-  if (!component_.componentType().executesSoftware) {
+  if (!runsSoftware(component_.componentType())) {
     return fail(KUMO_STATUS_CmdNotSupported,
                 component_.getHierarchicalName() + " runs no software, so it can't load a program");
   }
-  component_.loadApplicationFile(filename);
-  return KUMO_STATUS_OK;
+  try {
+    component_.loadApplicationFile(filename);
+    return KUMO_STATUS_OK;
+  } catch (const std::runtime_error& error) {
+    return fail(KUMO_STATUS_GeneralError, error.what());
+  }
 }
 
 }  // namespace kt
