@@ -16,8 +16,8 @@ class Kumo:
         self.stream = self.socket.makefile("rwb")
         self.callbacks = []
         self.identification, self.channel = self.receive(2)
-        if target and not self.attach(target):
-            raise RuntimeError(f"There is no target {target}")
+        if target:
+            self.attach(target)
 
     def send(self, *values):
         packet = b"".join(value if isinstance(value, bytes) else value.encode() + b"\0"
@@ -33,8 +33,11 @@ class Kumo:
         return struct.unpack_from(f"<{words}I", packet) if words else packet
 
     def attach(self, target):
-        self.send(7, target)
-        return self.receive(2) == (7, 0)
+        self.send(7, target)  # an unknown one gets no answer
+        self.send(0, 6, 17, "PRVO_VERSION 2.0", 0)  # or packets are laid out as another debugger wants them
+        if self.receive(2) != (7, 0):
+            raise RuntimeError(f"There is no target {target}")
+        self.receive()
 
     def call(self, number, *arguments, words=0):
         """What the call returns, as bytes or as words. Callbacks that come first are kept."""
