@@ -195,9 +195,7 @@ void Processor::onDisconnect() {
 
 // Programs.
 
-void Processor::loadApplicationFile(const std::string& file) {
-  loadProgram(readElf(file), file);
-}
+void Processor::loadApplicationFile(const std::string& file) { loadProgram(readElf(file), file); }
 
 void Processor::loadProgram(const Program& program, const std::string& name) {
   for (const Program::Segment& segment : program.segments) {
