@@ -11,7 +11,7 @@
 #include "bus/masters/transaction_generator.h"
 #include "components/view/client.h"
 #include "framework/text.h"
-#include "host/visualisation/gui_poll.h"
+#include "host/visualisation/kalu2_visualisation.h"
 #include "host/visualisation/test_display.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/display/two_wire_master.h"
@@ -524,6 +524,13 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
   EXPECT_EQ(touch.readRegister(0x51, 1), 100u) << "the pen is down";
   EXPECT_EQ(touch.readRegister(0x4D, 2), 600u);
   EXPECT_EQ(touch.readRegister(0x4F, 2), 3740u - 1100u);
+
+  auto& panel = dynamic_cast<KALU2_Visualisation&>(
+      *platform->findChild("zep_kalu2_board")->findChild("kalu2_visualisation"));
+  const kt::Parameter& rateLimit = KALU2_Visualisation::type().parameters.front();
+  EXPECT_EQ(rateLimit.get(panel).number, 0);
+  click(420, 46);
+  EXPECT_EQ(rateLimit.get(panel).number, 1) << "what the window shows is what scripts can change";
 
   bool ended = false;
   platform->control().quit.addBinding([&ended] { ended = true; });

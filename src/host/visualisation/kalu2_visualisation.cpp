@@ -28,7 +28,8 @@ const kt::ComponentType& KALU2_Visualisation::type() {
   static const kt::ComponentType type{
       .name = "KALU2_Visualisation",
       .description = "Display window for KALU2 using Visualisation library.",
-      .parameters = {{"rate_limit-enable", &Self::rateLimitEnable, true, "Rate limit simulation."},
+      .parameters = {{"rate_limit-enable", [](Self& self) -> bool& { return self.state_.limitsRate; }, true,
+                      "Rate limit simulation."},
                      {"disable-visualisation", &Self::disableVisualisation, false,
                       "Enable/disable visualisation"},
                      {"window_title", &Self::window_title, "CLCD %cpu%",
@@ -73,8 +74,6 @@ const kt::ComponentType& KALU2_Visualisation::type() {
       .make = kt::make<Self>};
   return type;
 }
-
-void KALU2_Visualisation::onBuilt() { state_.limitsRate = rateLimitEnable; }
 
 void KALU2_Visualisation::onInit() {
   if (!wantsWindow()) return;

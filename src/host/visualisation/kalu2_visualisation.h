@@ -20,7 +20,6 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
  private:
   using Clock = std::chrono::steady_clock;
 
-  void onBuilt() override;
   void onInit() override;
   void onReset(int level) override;
   void onTerminate() override { panel_.reset(); }
@@ -35,7 +34,6 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   uint32_t limitRate();
 
-  bool rateLimitEnable;
   bool disableVisualisation;
   std::string window_title;
   std::string cpu_name;
