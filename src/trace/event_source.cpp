@@ -58,8 +58,12 @@ TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record) const {
   const uint8_t* const data = record + offset;
   const bool isSigned = type->fieldType() == FieldType::Signed;
   switch (type->fieldSize()) {
-    case 1:
-      return isSigned ? TraceValue(load<int8_t>(data)) : TraceValue(load<uint8_t>(data));
+    case 1: {
+      TraceValue value = isSigned ? TraceValue(load<int8_t>(data)) : TraceValue(load<uint8_t>(data));
+      if (type->fieldType() == FieldType::Text)
+        value.data = {reinterpret_cast<const char*>(data), 1};  // both
+      return value;
+    }
     case 2:
       return isSigned ? TraceValue(load<int16_t>(data)) : TraceValue(load<uint16_t>(data));
     case 4:

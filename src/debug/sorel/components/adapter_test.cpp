@@ -49,7 +49,8 @@ struct Device : kt::KUMOBase {
       "WORKED",
       "Some work is done",
       {{"AMOUNT", "How much"}, {"WELL", "Whether it succeeded"}, {"WHAT", "Its name", 20}}};
-  kt::EventSource<std::span<const uint8_t>> sent{"SENT", "Bytes have left", {{"DATA", "What", 20}}};
+  kt::EventSource<char, std::span<const uint8_t>> sent{
+      "SENT", "Bytes have left", {{"TO", "A letter"}, {"DATA", "What", 20}}};
 };
 
 struct Platform final : eslapi::KUMOSimulation {
@@ -153,8 +154,8 @@ TEST_F(ComponentAdapter, StreamsTheTraceFieldsThatAClientWants) {
   EXPECT_FALSE(platform.device.worked.isActive());
 
   call("eventStream_create", {{"evSrcId", 2}, {"ecInstId", client.info().instId}, {"ecFunc", "ec_WORKED"}});
-  platform.device.sent.fire(std::array<uint8_t, 5>{1, 2, 3, 4, 5});
-  EXPECT_EQ(heard.back(), "{DATA__size:5, DATA:[21542142465 /*0x504030201u*/]}");
+  platform.device.sent.fire('A', std::array<uint8_t, 5>{1, 2, 3, 4, 5});
+  EXPECT_EQ(heard.back(), "{TO:\"A\", DATA__size:5, DATA:[21542142465 /*0x504030201u*/]}");
 }
 
 TEST_F(ComponentAdapter, SetsBreakpointsAndTellsOfHits) {
