@@ -344,9 +344,12 @@ std::string SorelGlobalInstance::formatMessage(WordSpan words) const {
         "error.code=" + std::to_string(message.errorCode) + ", error.message=" + error.read<std::string>();
     return error.atEnd() ? text : text + json(error.rest());
   }
-  std::string text = message.kind == MessageKind::Notification ? "NOT:" : "REQ:" + number + ":";
-  if (message.method != "instanceRegistry_registerInstance")
-    text += " " + instanceName(callerOf(message.requestId));
+  std::string text = "NOT:";  // doesn't say who sends it
+  if (message.kind == MessageKind::Request) {
+    text = "REQ:" + number + ":";
+    if (message.method != "instanceRegistry_registerInstance")
+      text += " " + instanceName(callerOf(message.requestId));
+  }
   const std::string params = json(message.params);
   return text + " -> " + instanceName(message.instId) + " " + std::string(message.method) + "(" +
          params.substr(1, params.size() - 2) + ")";
