@@ -123,6 +123,7 @@ void TALAX_UART::writeControl(uint8_t value) {
     startTimer();
   } else {
     timer.cancel();
+    if (outFile_) std::fflush(outFile_.get());  // no character time will
   }
 }
 

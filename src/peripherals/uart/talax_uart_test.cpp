@@ -170,6 +170,9 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
     uart.passCharacters(100);
   }
   EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
+  uart.print("!");
+  uart.write(Control, 0);
+  EXPECT_EQ(contentsOf(out), "again!") << "a port that is switched off keeps nothing back";
 }
 
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
