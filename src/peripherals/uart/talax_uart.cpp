@@ -70,6 +70,15 @@ const kt::ComponentType& TALAX_UART::type() {
   return type;
 }
 
+void TALAX_UART::onBuilt() {
+  // Whoever stops the simulation wants to see what has been printed so far.
+  if (!out_file.empty()) {
+    control().idle.addBinding([this] {
+      if (outFile_) std::fflush(outFile_.get());
+    });
+  }
+}
+
 void TALAX_UART::setUp() {
   data_ = 0;
   toTransmit_ = 0;

@@ -22,6 +22,7 @@ class TALAX_UART final : public kt::WroughtComponent {
  private:
   enum Interrupt : uint32_t { Transmitted, Received, TransmitOverrun, ReceiveOverrun };
 
+  void onBuilt() override;
   void onInit() override { setUp(); }
   void onReset(int level) override;
   void onDisconnect() override;

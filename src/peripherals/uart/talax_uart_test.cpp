@@ -171,8 +171,11 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   }
   EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
   uart.print("!");
+  uart.device->control().idle();
+  EXPECT_EQ(contentsOf(out), "again!") << "somebody has stopped the simulation and looks";
+  uart.print("!");
   uart.write(Control, 0);
-  EXPECT_EQ(contentsOf(out), "again!") << "a port that is switched off keeps nothing back";
+  EXPECT_EQ(contentsOf(out), "again!!") << "a port that is switched off keeps nothing back";
 }
 
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
