@@ -151,9 +151,14 @@ class Core {
   /// Forgets the direct ways into a range and the code decoded from it, before the next instruction.
   void invalidate(uint32_t first, uint32_t last);
 
-  /// What the registers of the core-local interruptor and the interrupt controller hold, without side
-  /// effects.
-  bool peekInterrupts(uint32_t address, uint32_t& value) const;
+  /// Whether the core-local interruptor or the interrupt controller has the address.
+  static bool hasInterruptsAt(uint32_t address) {
+    return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
+           address - InterruptController::kBase < InterruptController::kSize;
+  }
+  /// What their register there holds, without side effects.
+  uint32_t peekInterrupts(uint32_t address) const;
+  void writeInterrupts(uint32_t address, uint32_t value);
 
   bool readControlRegister(uint32_t number, uint32_t& value) const;
   bool writeControlRegister(uint32_t number, uint32_t value);

@@ -10,12 +10,6 @@ namespace {
 
 constexpr uint32_t kOwnEnd = 0x40000000;  // from here on everything is on the bus
 
-/// Whether the core-local interruptor or the interrupt controller has the address.
-bool isOfInterrupts(uint32_t address) {
-  return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
-         address - InterruptController::kBase < InterruptController::kSize;
-}
-
 }  // namespace
 
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
@@ -63,7 +57,7 @@ void Core::reportAccess(const Op& op) {
 Outcome Core::transfer(Access& access) {
   if (access.address < kOwnEnd) {
     if (std::byte* memory = localMemory(access.address, access.size)) return transferLocally(access, memory);
-    if (isOfInterrupts(access.address)) return accessInterrupts(access);
+    if (hasInterruptsAt(access.address)) return accessInterrupts(access);
   }
   wasReset_ = false;
   const Outcome outcome = surroundings_.transfer(access);
@@ -84,7 +78,7 @@ Outcome Core::transferLocally(Access& access, std::byte* memory) {
 
 /// Own memory and the interrupt controllers leave the change to the core.
 Outcome Core::changeOutside(Access& access, Operation operation) {
-  if (localMemory(access.address, access.size) || isOfInterrupts(access.address)) return Outcome::NotServed;
+  if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
   wasReset_ = false;
   const Outcome outcome = surroundings_.change(access, operation);
   return wasReset_ ? Outcome::Abandoned : outcome;
@@ -112,14 +106,14 @@ Outcome Core::accessInterrupts(Access& access) {
   return Outcome::Done;
 }
 
-bool Core::peekInterrupts(uint32_t address, uint32_t& value) const {
-  if (address - LocalInterruptor::kBase < LocalInterruptor::kSize)
-    value = local_.read(address - LocalInterruptor::kBase, time());
-  else if (address - InterruptController::kBase < InterruptController::kSize)
-    value = controller_.peek(address - InterruptController::kBase);
-  else
-    return false;
-  return true;
+uint32_t Core::peekInterrupts(uint32_t address) const {
+  return address < InterruptController::kBase ? local_.read(address - LocalInterruptor::kBase, time())
+                                              : controller_.peek(address - InterruptController::kBase);
+}
+
+void Core::writeInterrupts(uint32_t address, uint32_t value) {
+  Access access{.address = address, .size = 4, .kind = Access::Kind::Write, .data = value};
+  accessInterrupts(access);
 }
 
 void Core::trapAfter(Outcome outcome, const Access& access, Cause onFault) {

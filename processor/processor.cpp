@@ -302,9 +302,10 @@ void Processor::runQuantum() {
   if (core.cycles() >= stepEnd_.cycle || core.instructions() >= stepEnd_.instruction) endStep();
 }
 
-uint64_t Processor::countCycles() {
+Core& Processor::attendedCore() {
   catchUp();
-  return core.cycles();
+  wakeUp();
+  return core;
 }
 
 /// Even a core that sleeps has to know.

@@ -39,8 +39,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Puts a program into memory; the core starts there until the next reset. Throws a kt::ProgramError.
   void loadProgram(const Program& program, const std::string& name);
 
-  /// Those in which the core stood still, too.
-  uint64_t countCycles();
+  /// For who looks at the core or changes it from outside: one that sleeps is at the present time then, and
+  /// will see for itself whether it still has to.
+  Core& attendedCore();
   /// The counts at which the simulation is to stop.
   struct StepEnd {
     uint64_t instruction = ~uint64_t{0}, cycle = ~uint64_t{0};

@@ -61,7 +61,7 @@ uint64_t ProcessorControl::remainingSteps(StepUnit unit) {
 }
 
 uint64_t ProcessorControl::stepCount(StepUnit unit) {
-  return unit == StepUnit::Cycle ? processor_.countCycles() : processor_.core.instructions();
+  return unit == StepUnit::Cycle ? processor_.attendedCore().cycles() : processor_.core.instructions();
 }
 
 // Execution.
@@ -99,9 +99,7 @@ void ProcessorControl::setInterruptLine(uint32_t number, const InterruptLine& li
 // Memory and code.
 
 bool ProcessorControl::isOnBus(uint64_t address) {
-  uint32_t value;
-  return address <= 0xffffffff && !processor_.core.localMemory(address, 1) &&
-         !processor_.core.peekInterrupts(address, value);
+  return address <= 0xffffffff && !processor_.core.localMemory(address, 1) && !Core::hasInterruptsAt(address);
 }
 
 kt::CoreControl::CodeLine ProcessorControl::disassemble(uint64_t opcode, uint64_t address) {

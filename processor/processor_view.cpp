@@ -90,17 +90,20 @@ void ProcessorView::addRegisters() {
                 {[&core, number] { return core.x[number]; },
                  [&core, number](uint32_t value) { core.x[number] = number ? value : 0; }});
   features.nPCRegNum = kProgramCounter;
-  AddRegister({.name = "pc", .description = "Program counter", .id = id++, .groups = "General"},
-              {[&core] { return core.pc; }, [&core](uint32_t value) { core.jump(value); }});
+  AddRegister(
+      {.name = "pc", .description = "Program counter", .id = id++, .groups = "General"},
+      {[&core] { return core.pc; }, [this](uint32_t value) { processor_.attendedCore().jump(value); }});
   for (const ControlRegister& row : ControlRegister::all()) {
     if (!row.isShown()) continue;
     AddRegister({.name = row.name, .id = id++, .groups = "Control"},
-                {[&core, number = row.number] {
+                {[this, number = row.number] {
                    uint32_t value = 0;
-                   core.readControlRegister(number, value);
+                   processor_.attendedCore().readControlRegister(number, value);
                    return value;
                  },
-                 [&core, number = row.number](uint32_t value) { core.writeControlRegister(number, value); }});
+                 [this, number = row.number](uint32_t value) {
+                   processor_.attendedCore().writeControlRegister(number, value);
+                 }});
   }
 }
 
@@ -142,11 +145,11 @@ size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint
       std::memcpy(piece.data(), memory, piece.size());
       return piece.size();
     }
-    uint32_t word;
-    if (!processor_.core.peekInterrupts(at, word)) return processor_.bus.debugRead(at, piece, unit);
+    if (!Core::hasInterruptsAt(at)) return processor_.bus.debugRead(at, piece, unit);
+    const Core& core = processor_.attendedCore();
     for (uint8_t& byte : piece) {
-      processor_.core.peekInterrupts(at & ~3u, word);
-      byte = static_cast<uint8_t>(word >> 8 * (at++ % 4));
+      byte = static_cast<uint8_t>(core.peekInterrupts(at & ~3u) >> 8 * (at % 4));
+      ++at;
     }
     return piece.size();
   });
@@ -156,10 +159,17 @@ size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> dat
   if (data.empty()) return 0;
   processor_.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
   return inPages(address, data, [&](uint32_t at, std::span<const uint8_t> piece) {
-    std::byte* memory = processor_.core.localMemory(at, piece.size());
-    if (!memory) return processor_.bus.debugWrite(at, piece, unit);
-    std::memcpy(memory, piece.data(), piece.size());
-    return piece.size();
+    if (std::byte* memory = processor_.core.localMemory(at, piece.size())) {
+      std::memcpy(memory, piece.data(), piece.size());
+      return piece.size();
+    }
+    if (!Core::hasInterruptsAt(at)) return processor_.bus.debugWrite(at, piece, unit);
+    size_t done = 0;
+    for (uint32_t word; at % 4 == 0 && piece.size() - done >= 4; at += 4, done += 4) {
+      std::memcpy(&word, &piece[done], 4);
+      processor_.attendedCore().writeInterrupts(at, word);
+    }
+    return done;
   });
 }
 
@@ -210,7 +220,7 @@ KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) 
 
 KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
   return onSimulationThread([&] {
-    cycleCount = processor_.countCycles();
+    cycleCount = processor_.attendedCore().cycles();
     return KUMO_STATUS_OK;
   });
 }

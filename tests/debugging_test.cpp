@@ -171,6 +171,27 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
   });
 }
 
+TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = cpu->KUMOGetPC(), bed = 0x30001000;
+    uint32_t sleep = 0x10500073, done = 0;
+    cpu->KUMOMemWrite({.location = {0, bed}}, 1, 4, reinterpret_cast<uint8_t*>(&sleep), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, bed), "");
+    EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
+    uint64_t cycles = 0;
+    while (cycles < 1000000) cpu->KUMOGetCycleCount(cycles, false);
+    cpu->KUMOExecStop();
+    debugger.waitForStop();
+    const uint32_t timer = memory(0x0200bff8);
+    cpu->KUMOGetCycleCount(cycles, false);
+    EXPECT_EQ(timer, static_cast<uint32_t>(cycles));
+
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+    const uint32_t awake = setBreakpoint({}, start + 4);
+    EXPECT_EQ(runToStop(), awake);
+  });
+}
+
 TEST_F(DebuggingTest, GivesTheProgramAFile) {
   debugger.file = "one\ntwo\n";
   debug("processor/programs/O2/file.elf", [&] { runToStop(); });
