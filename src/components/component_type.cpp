@@ -7,14 +7,11 @@
 #include "components/domains.h"
 #include "components/usage_report.h"
 #include "components/view/component_kumo.h"
+#include "framework/text.h"
 
 namespace kt {
 
 namespace {
-
-std::string below(const std::string& path, const std::string& name) {
-  return path.empty() || name.empty() ? path + name : path + "." + name;
-}
 
 [[noreturn]] void fail(const Component& component, const std::string& what) {
   throw std::runtime_error(component.getHierarchicalName() + ": " + what);
@@ -56,7 +53,7 @@ std::vector<ParameterInfo> ComponentType::parameterInfos() const {
 }
 
 bool Child::shows(ParameterInfo& parameter, const std::string& path) const {
-  const auto setting = std::ranges::find(settings, below(path, parameter.name), &Setting::name);
+  const auto setting = std::ranges::find(settings, childName(path, parameter.name), &Setting::name);
   if (setting == settings.end()) return true;
   if (!setting->shown) return false;
   parameter.defaultValue = setting->shown->defaultValue;
@@ -72,7 +69,7 @@ std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
     for (DescribedInstance& instance : describeInstances(*child.type)) {
       std::erase_if(instance.parameters,
                     [&](ParameterInfo& parameter) { return !child.shows(parameter, instance.path); });
-      instance.path = below(child.name, instance.path);
+      instance.path = childName(child.name, instance.path);
       all.push_back(std::move(instance));
     }
   }

@@ -8,12 +8,6 @@ namespace kt {
 
 namespace {
 
-constexpr std::string_view kBlanks = " \t\n";
-
-size_t skipBlanks(std::string_view text, size_t at) {
-  return std::min(text.find_first_not_of(kBlanks, at), text.size());
-}
-
 TextSpan trimmed(std::string_view text, size_t start, size_t end) {
   return {std::string(trim(text.substr(start, end - start))), start};
 }

@@ -235,16 +235,12 @@ void Component::loadApplicationFile(const std::string& file) {
 
 std::string Component::getProperty(const std::string&) const { return {}; }
 
-std::string Component::debugNameOf(const std::string& subName) const {
-  return subName.empty() ? getName() : getName() + "." + subName;
-}
-
 void Component::registerKUMO(const std::string& subName, eslapi::KUInterface* interface) {
-  debugInterfaces_.try_emplace(debugNameOf(subName), interface);
+  debugInterfaces_.try_emplace(childName(getName(), subName), interface);
 }
 
 eslapi::KUInterface* Component::unregisterKUMO(const std::string& subName) {
-  const auto entry = debugInterfaces_.extract(debugNameOf(subName));
+  const auto entry = debugInterfaces_.extract(childName(getName(), subName));
   return entry ? entry.mapped() : nullptr;
 }
 

@@ -117,7 +117,6 @@ class Component : public Node {
     std::string text;
     MessageLevel level;
   };
-  std::string debugNameOf(const std::string& subName) const;
   void flushMessages();
   void deliver(const Message& message);
 

@@ -10,8 +10,6 @@ namespace kt {
 
 namespace {
 
-constexpr std::string_view kBlank = " \t\n";
-
 struct SyntaxError {
   const char* message;
   size_t place;
@@ -69,7 +67,7 @@ class FieldParser {
     }
     throw SyntaxError{"Expected ']'", at_};
   }
-  void skipBlanks() { at_ = std::min(text_.find_first_not_of(kBlank, at_), text_.size()); }
+  void skipBlanks() { at_ = kt::skipBlanks(text_, at_); }
   bool isAtEnd() const { return at_ == text_.size(); }
 
   const std::string_view text_;

@@ -38,6 +38,10 @@ std::string_view trim(std::string_view text) {
   return text.substr(first, text.find_last_not_of(kWhiteSpace) + 1 - first);
 }
 
+size_t skipBlanks(std::string_view text, size_t place) {
+  return std::min(text.find_first_not_of(" \t\n", place), text.size());
+}
+
 bool equalsIgnoreCase(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
@@ -125,6 +129,12 @@ std::string makeIdentifier(std::string_view text) {
   std::string result(text.empty() || isDigit(text[0]) ? "_" : "");
   for (const char c : text) result += isName(c) ? c : '_';
   return result;
+}
+
+std::string childName(std::string_view parent, std::string_view name) {
+  std::string path(parent);
+  if (!parent.empty() && !name.empty()) path += '.';
+  return path.append(name);
 }
 
 bool isSameOrChildName(std::string_view name, std::string_view parent) {

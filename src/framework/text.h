@@ -16,6 +16,8 @@ std::string formatText(const char* format, va_list arguments);
 
 /// The text without white space at both ends.
 std::string_view trim(std::string_view text);
+/// Where the spaces, tabs and line ends from a place on are over.
+size_t skipBlanks(std::string_view text, size_t place);
 
 bool equalsIgnoreCase(std::string_view a, std::string_view b);
 
@@ -52,6 +54,8 @@ bool isQualifiedName(std::string_view text);
 /// The text with '_' for every character that an identifier can't hold.
 std::string makeIdentifier(std::string_view text);
 
+/// The dotted name of something inside the parent; either may be empty.
+std::string childName(std::string_view parent, std::string_view name);
 /// Whether a dotted instance name is the parent's or lies below it; every name lies below the empty one.
 bool isSameOrChildName(std::string_view name, std::string_view parent);
 

@@ -10,8 +10,6 @@ namespace kt {
 
 namespace {
 
-constexpr std::string_view kBlank = " \t\n";
-
 /// Walks through a text from number to number.
 class Scanner {
  public:
@@ -40,7 +38,7 @@ class Scanner {
   }
 
  private:
-  void skipBlanks() { at_ = std::min(text_.find_first_not_of(kBlank, at_), text_.size()); }
+  void skipBlanks() { at_ = kt::skipBlanks(text_, at_); }
 
   const std::string_view text_;
   size_t at_ = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "framework/glob.h"
+#include "framework/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -22,7 +23,7 @@ void DebugTargets::describe(const std::string& platformName,
   targets_.reserve(instances.size());
   for (const kt::DescribedInstance& instance : instances) {
     const kt::ComponentType& type = *instance.type;
-    enter({.instanceName = platformName + (instance.path.empty() ? "" : "." + instance.path),
+    enter({.instanceName = kt::childName(platformName, instance.path),
            .targetName = type.name,
            .componentType = type.kind,
            .version = type.version,

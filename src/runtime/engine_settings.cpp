@@ -22,7 +22,7 @@ constexpr Trace trace("SimulationEngine");
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (plugins.setParameter(name, value)) return true;
-  if (targetParameters_.has(name)) return targetParameters_.set(name, value, reset_);
+  if (const auto isSet = targetParameters_.set(name, value, reset_)) return *isSet;
   // "*." stands for every platform.
   if (platform_) return platform_->parameters.set(name.starts_with("*.") ? name.substr(2) : name, value);
   getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());

@@ -1,6 +1,7 @@
 #include "runtime/platform_parameters.h"
 
 #include "framework/name_filter.h"
+#include "framework/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -16,9 +17,9 @@ PlatformParameters::PlatformParameters(std::string platformName,
                                        const DebugTargets& targets)
     : platformName_(std::move(platformName)), targets_(targets) {
   for (const kt::DescribedInstance& instance : instances) {
-    const std::string prefix = instance.path.empty() ? "" : instance.path + ".";
     for (const kt::ParameterInfo& parameter : instance.parameters)
-      if (const std::string name = prefix + parameter.name; kt::GlobalSystemAttributes::pass(name))
+      if (const std::string name = kt::childName(instance.path, parameter.name);
+          kt::GlobalSystemAttributes::pass(name))
         infos_.insert_or_assign(name, &parameter);
   }
 }

@@ -1,7 +1,5 @@
 #include "runtime/target_parameters.h"
 
-#include <optional>
-
 #include "components/parameter.h"
 #include "runtime/report_handler.h"
 
@@ -28,16 +26,14 @@ std::optional<Found> find(const DebugTargets& targets, const std::string& name) 
 
 }  // namespace
 
-bool TargetParameters::has(const std::string& name) const { return find(targets_, name).has_value(); }
-
-bool TargetParameters::set(const std::string& name, const std::string& text, bool isReset) {
-  trace("setExternalParameter('%s', '%s')", name.c_str(), text.c_str());
+std::optional<bool> TargetParameters::set(const std::string& name, const std::string& text, bool isReset) {
   const auto found = find(targets_, name);
+  if (!found) return {};
+  trace("setExternalParameter('%s', '%s')", name.c_str(), text.c_str());
   const auto refuse = [&](const std::string& fault) {
     getReportHandler().warning(kTitle, "'%s': %s: '%s'", name.c_str(), fault.c_str(), text.c_str());
     return false;
   };
-  if (!found) return refuse("parameter not found");
   if (isReset && found->info.change == kt::Change::AtStart) {
     getReportHandler().warning(kTitle, "'%s': cannot set init-time parameter", name.c_str());
     return false;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,9 +15,9 @@ class TargetParameters {
  public:
   explicit TargetParameters(const DebugTargets& targets) : targets_(targets) {}
 
-  bool has(const std::string& name) const;
-  /// Once the platform has been reset, only run-time parameters can change.
-  bool set(const std::string& name, const std::string& text, bool isReset);
+  /// Whether the target took the value; nothing when there is no such parameter. Once the platform has been
+  /// reset, only run-time parameters can change.
+  std::optional<bool> set(const std::string& name, const std::string& text, bool isReset);
   bool get(const std::string& name, std::string& text) const;
   std::vector<eslapi::KUMOParameterInfo_t> list() const;
   std::map<std::string, std::string> values() const;

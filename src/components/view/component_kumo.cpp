@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "framework/text.h"
+
 namespace kt {
 
 using namespace eslapi;
@@ -30,7 +32,7 @@ bool isShown(ParameterInfo& parameter, const WroughtComponent& component) {
     const auto& rows = parent->componentType().children;
     const auto row = std::ranges::find(rows, node->getName(), &Child::name);
     if (row != rows.end() && !row->shows(parameter, path)) return false;
-    path = path.empty() ? node->getName() : node->getName() + "." + path;
+    path = childName(node->getName(), path);
     node = parent;
   }
   return true;

@@ -141,7 +141,7 @@ void InstantiationContext::warning(std::string code, std::string message, std::s
 }
 
 InstantiationContext& InstantiationContext::createChild(const std::string& name) {
-  const std::string prefix = name_.empty() ? name : name_ + "." + name;
+  const std::string prefix = kt::childName(name_, name);
   auto& child = *children_.emplace_back(new InstantiationContext(result_, prefix));
   for (const auto& [parameter, value] : values_)
     if (parameter.starts_with(prefix + ".")) child.values_[parameter.substr(prefix.size() + 1)] = value;
