@@ -99,11 +99,15 @@ TEST(Programs, UseFastMemory) {
 
 TEST(Programs, GoOnFromACheckpoint) {
   const kt::TestFolder folder;
-  const Outcome first = run("firmware/timers.elf --cyclelimit 100000 -s " + folder.path.string());
+  const Outcome first = run("firmware/timers.elf --stat --cyclelimit 100000 -s " + folder.path.string());
   EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
-  const Outcome second = run("-r " + folder.path.string());
+  const Outcome second = run("--stat -r " + folder.path.string());
   EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
   EXPECT_EQ(second.exitCode, 0);
+  const auto instructions = [](const Outcome& part) {
+    return std::stoul(part.output.substr(part.output.find("MIPS (") + 6));
+  };
+  EXPECT_EQ(instructions(first) + instructions(second), instructions(run("firmware/timers.elf --stat")));
 }
 
 TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {

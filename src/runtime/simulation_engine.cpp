@@ -272,7 +272,7 @@ void SimulationEngine::reset() {
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
   trace("initStatistics(): m_statEnabled=%s", answer(settings.statistics));
-  if (settings.statistics) statistics_ = std::make_unique<Statistics>();
+  if (settings.statistics) statistics_ = std::make_unique<Statistics>(targets_);
   startLimits();
   startRun();
 }
@@ -316,8 +316,7 @@ void SimulationEngine::end() {
   trace("collectStatistics(): m_statEnabled=%s", answer(settings.statistics));
   std::string summary;
   if (statistics_)
-    summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()),
-                                   targets_);
+    summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()));
   if (!isSingleThreaded_) trace("endCpuTimeLimits()");
   limits_.reset();
   trace("endDebug(): m_debugEnabled=%s", answer(debugEnabled_));

@@ -1,14 +1,20 @@
 #include "runtime/statistics.h"
 
 #include <algorithm>
-#include <map>
 
 #include "framework/text.h"
 
 namespace scx {
 
-std::string Statistics::summary(const std::string& simulationName, double simulatedSeconds,
-                                const DebugTargets& targets) const {
+std::map<std::string, uint64_t> Statistics::countInstructions() const {
+  std::map<std::string, uint64_t> counts;
+  for (const auto* processor : targets_.processors())
+    if (uint64_t count = 0; processor->debugView->KUMOGetInstructionCount(count) == eslapi::KUMO_STATUS_OK)
+      counts[processor->info.instanceName] = count;
+  return counts;
+}
+
+std::string Statistics::summary(const std::string& simulationName, double simulatedSeconds) const {
   const CpuTime cpu = getProcessTimes();
   const double user = cpu.user - cpuStart_.user, system = cpu.system - cpuStart_.system;
   const double wall = std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
@@ -24,14 +30,13 @@ std::string Statistics::summary(const std::string& simulationName, double simula
   line("Wall time", wall);
   text += kt::formatText("%-40s: %.2f\n", "Performance index", wall > 0 ? simulatedSeconds / wall : 0);
 
-  std::map<std::string, uint64_t> counts;
-  for (const auto* processor : targets.processors())
-    if (uint64_t count = 0; processor->debugView->KUMOGetInstructionCount(count) == eslapi::KUMO_STATUS_OK)
-      counts[processor->info.instanceName] = count;
-  for (const auto& [instance, count] : counts)
+  auto before = countsBefore_;
+  for (const auto& [instance, total] : countInstructions()) {
+    const uint64_t count = total - std::min(total, before[instance]);
     text += kt::formatText("%-40s: %6.2f MIPS (%12llu Inst)\n", instance.c_str(),
                            user + system > 0 ? double(count) / (user + system) / 1e6 : 0,
                            static_cast<unsigned long long>(count));
+  }
   return text + std::string(79, '-') + "\n";
 }
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <map>
 #include <string>
 
 #include "runtime/debug_targets.h"
@@ -9,14 +11,19 @@
 
 namespace scx {
 
-/// Measures from its creation on.
+/// Measures from its creation on. The processors must be there until the end.
 class Statistics {
  public:
-  /// The summary as text. The processors must still be there.
-  std::string summary(const std::string& simulationName, double simulatedSeconds,
-                      const DebugTargets& targets) const;
+  explicit Statistics(const DebugTargets& targets) : targets_(targets) {}
+
+  /// The summary as text.
+  std::string summary(const std::string& simulationName, double simulatedSeconds) const;
 
  private:
+  std::map<std::string, uint64_t> countInstructions() const;  // by instance
+
+  const DebugTargets& targets_;
+  const std::map<std::string, uint64_t> countsBefore_ = countInstructions();  // a checkpoint has some
   const CpuTime cpuStart_ = getProcessTimes();
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
