@@ -49,7 +49,8 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define DISPLAY_SELECTED 9u
 #define DISPLAY_DESELECTED 8u
 
-// Memory on the board.
+// Memory on the board, for whatever DMA controllers move: they can't reach the program's own variables, which
+// lie in the processor's memory.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
