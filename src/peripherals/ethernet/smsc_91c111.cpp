@@ -175,10 +175,6 @@ const kt::ComponentType& SMSC_91C111::type() {
   return type;
 }
 
-void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
-  if (!loopback_) receive(frame->bytes);
-}
-
 void SMSC_91C111::onBuilt() {
   readMacAddress(mac_address, macAddress_);
 
@@ -410,8 +406,7 @@ void SMSC_91C111::execute(uint8_t command) {
       registers_[INTERRUPT] |= Allocated;
       break;
     case Reset:
-      memory_.reset();
-      registers_[INTERRUPT] = 0;
+      resetMemory();
       break;
     case Remove:
       memory_.received.pop();
@@ -478,18 +473,33 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
   return true;
 }
 
+/// All that the host has sent while the target stood still, waiting for real time, comes at one moment. A
+/// wire would have spread it out, so what finds no room isn't lost.
+void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
+  constexpr size_t kMostWaiting = 127;
+  if (loopback_ || frame->bytes.size() > smsc::MMU::kLongestFrame) return;
+  if (waiting_.empty() && receive(frame->bytes)) return;
+  if (waiting_.size() < kMostWaiting) waiting_.emplace_back(frame->bytes.begin(), frame->bytes.end());
+}
+
 /// What finds no room goes on waiting.
 void SMSC_91C111::receiveWaiting() {
+  while (!waiting_.empty() && (loopback_ || receive(waiting_.front()))) waiting_.pop_front();
   network_->receive([this](const smsc::Network::Frame& frame) {
     const bool isLost = loopback_ || frame.bytes.size() > smsc::MMU::kLongestFrame;
     return isLost || receive(frame.bytes, frame.status);
   });
 }
 
+void SMSC_91C111::resetMemory() {
+  memory_.reset();
+  waiting_.clear();
+  registers_[INTERRUPT] = 0;
+}
+
 void SMSC_91C111::softReset() {
   phy_.reset();
-  memory_.reset();
-  registers_[INTERRUPT] = 0;
+  resetMemory();
   updateLoopback();
 }
 

@@ -3,9 +3,11 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "bus/ports.h"
 #include "components/component_type.h"
@@ -63,6 +65,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
   void receiveFromHost(kt::EthernetFrame* frame);
   void receiveWaiting();
+  void resetMemory();
   void softReset();
   void updateLoopback();
   void configureNetwork();
@@ -84,6 +87,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
   kt::AsyncSignal packetReceived_{[this] { receiveWaiting(); }};
+  std::deque<std::vector<uint8_t>> waiting_;  // frames through "eth" that the memory has no room for
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;

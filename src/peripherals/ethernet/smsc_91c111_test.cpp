@@ -185,6 +185,10 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
   ethernet.write16(Command, Allocate);
   EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
+  int received = 0;
+  for (; ethernet.read8(ReceivedPacket) != 0x80; ++received) ethernet.write16(Command, RemoveAndRelease);
+  EXPECT_EQ(received, 100) << "what finds no room waits for it";
+  for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
   ethernet.write16(Command, Reset);
   ethernet.arrive(frameOf(2100));
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "no packet holds so much";
