@@ -169,6 +169,7 @@ std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_uniq
 ProcessorView& Processor::view() { return static_cast<ProcessorView&>(debugView()); }
 
 void Processor::serialize(cp::SerializationInterface& state, const cp::Files& files) {
+  if (state.isSaving()) catchUp();
   SavedState::serialize(core, state, files);
   state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);
@@ -178,7 +179,8 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
   if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
-  followClock();                                       // from the present time on
+  frequency_ = 0;  // no time has passed for the core since it was saved
+  followClock();
   if (std::exchange(inPowerReset_, false)) restart();  // the power unit is new, and has switched the core on
 }
 

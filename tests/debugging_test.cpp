@@ -7,7 +7,10 @@
 #include <thread>
 #include <utility>
 
+#include "components/checkpoint.h"
 #include "components/view/client.h"
+#include "framework/tasks.h"
+#include "framework/test_folder.h"
 #include "platform/top.h"
 #include "runtime/platform_module.h"
 #include "runtime/simulation_engine.h"
@@ -185,6 +188,18 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
     const uint32_t timer = memory(0x0200bff8);
     cpu->KUMOGetCycleCount(cycles, false);
     EXPECT_EQ(timer, static_cast<uint32_t>(cycles));
+
+    // A checkpoint brings it back to its own time.
+    const kt::TestFolder folder;
+    const cp::Files files(folder.path.string(), "cpu0");
+    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
+    std::string fault;
+    kt::TaskQueue::instance().run([&] { fault = checkpoint->save(files); });
+    EXPECT_EQ(cpu->KUMOExecSingleStep(100000, true, false), KUMO_STATUS_OK);
+    debugger.waitForStop();
+    kt::TaskQueue::instance().run([&] { fault += checkpoint->restore(files); });
+    EXPECT_EQ(fault, "");
+    EXPECT_EQ(memory(0x0200bff8), timer);
 
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     const uint32_t awake = setBreakpoint({}, start + 4);

@@ -99,15 +99,20 @@ TEST(Programs, UseFastMemory) {
 
 TEST(Programs, GoOnFromACheckpoint) {
   const kt::TestFolder folder;
-  const Outcome first = run("firmware/timers.elf --stat --cyclelimit 100000 -s " + folder.path.string());
+  const Outcome first = run("firmware/timers.elf --stat --simlimit 0.0035 -s " + folder.path.string());
   EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
   const Outcome second = run("--stat -r " + folder.path.string());
   EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
   EXPECT_EQ(second.exitCode, 0);
-  const auto instructions = [](const Outcome& part) {
-    return std::stoul(part.output.substr(part.output.find("MIPS (") + 6));
-  };
-  EXPECT_EQ(instructions(first) + instructions(second), instructions(run("firmware/timers.elf --stat")));
+
+  // It was saved in its sleep. Both parts together are what it is in one.
+  const Outcome whole = run("firmware/timers.elf --stat");
+  for (const char* label : {"Simulated time  ", "MIPS ("}) {
+    const auto number = [label](const std::string& output) {
+      return std::stod(output.substr(output.find_first_of("0123456789", output.find(label))));
+    };
+    EXPECT_NEAR(number(first.output) + number(second.output), number(whole.output), 1e-5) << label;
+  }
 }
 
 TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {
