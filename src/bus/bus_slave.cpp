@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "bus/far_atomic.h"
+#include "bus/fastmem/fast_ram_config.h"
 #include "bus/serve_bus.h"
 #include "bus/storage_alignment.h"
 #include "framework/text.h"
@@ -172,9 +173,8 @@ void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, co
 
 bool BusSlave::openBlock(uint64_t first, uint64_t size) {
   const Range block{first, first + (size - 1)};
-  if (first % PageStorage::kBlockSize || size != PageStorage::kBlockSize || (size_ && block.last >= size_)) {
-    return false;
-  }
+  const bool isBlock = first % PageStorage::kBlockSize == 0 && size == PageStorage::kBlockSize;
+  if (!FastRAM::getConfig().enabled || !isBlock || (size_ && block.last >= size_)) return false;
   bool isAllMemory = true;
   regions_.visit(block, [&](Range, const SlaveRegion& region) {
     isAllMemory &= region == SlaveRegion{accessMode::Memory, accessMode::Memory};

@@ -61,12 +61,12 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
   if (record.beats == 0 && config.trackUnwrittenReads) {
     return config.zeroBeatAccessesServed ? Tx_Result::OK : Tx_Result::WONT_PREFETCH;
   }
-  if (record.beats == 0 || record.attributes->isExclusive())
-    return accessMemory<Access>(part, address, record);
-
   const bool isOnlyWatched = !hasLatency_ && !slave_.isSpecial();
   if (!Access::isRead || !isOnlyWatched)
     record.refuseDirectAccess();  // the next one has to come by here, too
+  if (record.beats == 0 || record.attributes->isExclusive())
+    return accessMemory<Access>(part, address, record);
+
   if (config.trackUnwrittenReads) {
     if (!unwritten_) (unwritten_ = std::make_unique<std::bitset<kPageSize>>())->set();
     if constexpr (Access::isRead) {

@@ -170,6 +170,14 @@ TEST_F(SpecialAccess, OffersHostMemoryOfAPartOfAPage) {
   EXPECT_FALSE(bus->requestDirectAccess(false, 0x110, direct));
 }
 
+TEST_F(SpecialAccess, OffersNoBlockWherePagesLieApart) {
+  constexpr uint64_t block = 64 << 20;
+  control.setAccess(0, block, accessType::ReadWrite, accessMode::Memory);
+  bus->write32(0x10, 1);
+  DirectAccess direct;
+  EXPECT_FALSE(bus->requestDirectAccess(true, 0, direct, {.wantedBytes = block}));
+}
+
 TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
   struct Reader final : BusMasterObserver {
     void invalidateRange(Range) override { ++changes; }
@@ -181,6 +189,7 @@ TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
   EXPECT_FALSE(direct.mayWrite);
   bus->setBusMasterObserver(&reader);
   for (int i = 0; i < 3; ++i) read(0x10);
+  bus->writeBurst(0x10, nullptr, 2, 0);  // only asks for the way
   EXPECT_EQ(reader.changes, 0);
   for (int i = 0; i < 3; ++i) bus->write32(0x10, 2);
   EXPECT_EQ(reader.changes, 1) << "once, until it asks again";
