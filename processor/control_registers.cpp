@@ -60,6 +60,8 @@ std::span<const ControlRegister> ControlRegister::all() {
       {0xc81, "timeh", nullptr, Time::high},
       {0xc02, "instret", nullptr, Instructions::low},
       {0xc82, "instreth", nullptr, Instructions::high},
+      {0x30a, "menvcfg"},
+      {0x31a, "menvcfgh"},
       {0x310, "mstatush"},
       {0x320, "mcountinhibit"},
       {0xf11, "mvendorid"},

@@ -53,6 +53,7 @@ static void exceptions(void) {
 }
 
 static void userMode(void) {
+  CHECK(READ_CSR(0x30a) == 0);  // menvcfg, which comes with this mode
   WRITE_CSR(mcounteren, 1);
   const uint32_t before = trapCount;
   uint32_t entry;
