@@ -7,15 +7,10 @@
 #include <fstream>
 
 #include "components/core_control.h"
+#include "framework/text.h"
 
 namespace pexim {
 namespace {
-
-std::string hex(uint32_t value) {
-  char text[12];
-  std::snprintf(text, sizeof text, "0x%08x", value);
-  return text;
-}
 
 using Fault = kt::ProgramError::Kind;
 
@@ -87,7 +82,7 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   for (size_t i = 1; i < program.segments.size(); ++i) {
     const Program::Segment& before = program.segments[i - 1];
     if (program.segments[i].address - before.address < before.data.size())
-      image.fail("has segments that overlap at " + hex(program.segments[i].address));
+      image.fail(kt::formatText("has segments that overlap at 0x%08x", program.segments[i].address));
   }
   return program;
 }
