@@ -169,7 +169,10 @@ std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_uniq
 ProcessorView& Processor::view() { return static_cast<ProcessorView&>(debugView()); }
 
 void Processor::serialize(cp::SerializationInterface& state, const cp::Files& files) {
-  if (state.isSaving()) catchUp();
+  if (state.isSaving())
+    catchUp();
+  else
+    restart();  // or a lockup would stay
   SavedState::serialize(core, state, files);
   state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);

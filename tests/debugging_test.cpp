@@ -189,21 +189,31 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
     cpu->KUMOGetCycleCount(cycles, false);
     EXPECT_EQ(timer, static_cast<uint32_t>(cycles));
 
-    // A checkpoint brings it back to its own time.
-    const kt::TestFolder folder;
-    const cp::Files files(folder.path.string(), "cpu0");
-    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
-    std::string fault;
-    kt::TaskQueue::instance().run([&] { fault = checkpoint->save(files); });
-    EXPECT_EQ(cpu->KUMOExecSingleStep(100000, true, false), KUMO_STATUS_OK);
-    debugger.waitForStop();
-    kt::TaskQueue::instance().run([&] { fault += checkpoint->restore(files); });
-    EXPECT_EQ(fault, "");
-    EXPECT_EQ(memory(0x0200bff8), timer);
-
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     const uint32_t awake = setBreakpoint({}, start + 4);
     EXPECT_EQ(runToStop(), awake);
+  });
+}
+
+TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
+  debug("processor/programs/O2/lockup.elf", [&] {
+    const kt::TestFolder folder;
+    const cp::Files files(folder.path.string(), "cpu0");
+    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
+    std::string faults;
+    const uint64_t start = cpu->KUMOGetPC();
+    const uint32_t timer = memory(0x0200bff8);
+    kt::TaskQueue::instance().run([&] { faults = checkpoint->save(files); });
+    cpu->KUMOExecSingleStep(10000, true, false);
+    debugger.waitForStop();
+    EXPECT_EQ(cpu->KUMOGetPC(), 0x70000000u);
+
+    kt::TaskQueue::instance().run([&] { faults += checkpoint->restore(files); });
+    EXPECT_EQ(faults, "");
+    EXPECT_EQ(memory(0x0200bff8), timer);
+    cpu->KUMOExecSingleStep(2, false, false);
+    debugger.waitForStop();
+    EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
   });
 }
 
