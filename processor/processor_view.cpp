@@ -47,8 +47,14 @@ uint32_t lastAddressOf(const KUMOBptRequest_t& request) {
   return static_cast<uint32_t>(std::min(request.address.location.addr + size - 1, kMemorySpaceSize - 1));
 }
 
-bool isForCode(const KUMOBptRequest_t& request) {
-  return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
+/// Whether a breakpoint is for what stops the core in this way. Every write counts as a change.
+bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
+  if (kind == Core::Hit::Kind::Code)
+    return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
+  const uint32_t triggers = kind == Core::Hit::Kind::Read
+                                ? KUMO_BPT_TRIGGER_ON_READ
+                                : KUMO_BPT_TRIGGER_ON_WRITE | KUMO_BPT_TRIGGER_ON_MODIFY;
+  return request.type == KUMO_BPT_MEMORY && (request.triggerType & triggers) != 0;
 }
 
 /// Divides a range of memory where something else may begin. Ends early when less than a whole piece is
@@ -243,11 +249,11 @@ void ProcessorView::onBreakpointsChanged() {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const auto address = static_cast<uint32_t>(request.address.location.addr);
     if (!request.enabled) continue;
-    if (isForCode(request))
+    if (isFor(Core::Hit::Kind::Code, request))
       code.emplace_back(address, lastAddressOf(request));
     else if (request.type == KUMO_BPT_MEMORY)
-      data.push_back({address, lastAddressOf(request), (request.triggerType & KUMO_BPT_TRIGGER_ON_READ) != 0,
-                      (request.triggerType & ~KUMO_BPT_TRIGGER_ON_READ) != 0});
+      data.push_back({address, lastAddressOf(request), isFor(Core::Hit::Kind::Read, request),
+                      isFor(Core::Hit::Kind::Write, request)});
   }
   processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
@@ -265,7 +271,7 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     const KUMOBptFormalCondition_t& condition = request.formalCondition;
     if (condition.conditionOperator == KUMO_BPT_COND_THREAD && condition.threadID != 0) continue;
     const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
-    const bool matches = request.enabled && isForCode(request) == isCode &&
+    const bool matches = request.enabled && isFor(hit.kind, request) &&
                          request.address.location.addr <= lastHit && lastAddressOf(request) >= hit.address &&
                          (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address));
     if (!matches || (!isCode && !holds(condition, hit))) continue;

@@ -146,9 +146,10 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(read, 6u);
     EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 0xff), 6) << "it is off";
 
-    // The program writes its first character to the serial port.
+    // The program writes its first character to the serial port, and reads nothing there.
     const uint32_t written =
         setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_WRITE}, 0x50200000);
+    setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_READ}, 0x50200000);
     EXPECT_EQ(runToStop(), written);
     EXPECT_EQ(memory(0x50200000), 'H');
     EXPECT_EQ(runToStop(), written);
