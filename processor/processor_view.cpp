@@ -57,20 +57,18 @@ bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
   return request.type == KUMO_BPT_MEMORY && (request.triggerType & triggers) != 0;
 }
 
-/// Divides a range of memory where something else may begin. Ends early when less than a whole piece is
-/// moved.
+/// Moves a range of memory in pieces, since something else may begin at every page, up to the first piece
+/// that isn't moved whole.
 template <class Byte, class Move>
 size_t inPages(uint32_t address, std::span<Byte> data, Move move) {
   constexpr size_t kPageSize = 4096;
-  size_t done = 0, missing = 0;
-  while (done < data.size() && !missing) {
+  for (size_t done = 0;;) {
     const uint32_t at = address + static_cast<uint32_t>(done);
     const auto piece = data.subspan(done, std::min(data.size() - done, kPageSize - at % kPageSize));
     const size_t moved = move(at, piece);
     done += moved;
-    missing = piece.size() - moved;
+    if (moved < piece.size() || done == data.size()) return done;
   }
-  return done;
 }
 
 }  // namespace
