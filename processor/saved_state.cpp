@@ -56,10 +56,11 @@ void SavedState::serialize(InterruptController& controller, cp::SerializationInt
       throw cp::Error(std::string("The checkpoint's ") + name + " interrupts are no row of bits");
     sources = InterruptController::Sources(bits);
   };
-  sources("asserted", controller.asserted_);
   sources("pending", controller.pending_);
   sources("claimed", controller.claimed_);
   sources("enabled", controller.enabled_);
+  // The lines themselves are as the devices drive them now.
+  if (!state.isSaving()) controller.pending_ |= controller.asserted_ & ~controller.claimed_;
   std::vector<uint32_t> priorities(controller.priority_.begin(), controller.priority_.end());
   state.field("priorities", priorities);
   for (size_t i = 0; i < std::min(priorities.size(), controller.priority_.size()); ++i)

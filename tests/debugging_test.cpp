@@ -208,10 +208,15 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     cpu->KUMOExecSingleStep(10000, true, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), 0x70000000u);
+    // The serial port of the display interrupts since then, and goes on to do so.
+    uint32_t transmit = 8, done = 0;
+    cpu->KUMOMemWrite({.location = {0, 0x50206014}}, 1, 4, reinterpret_cast<uint8_t*>(&transmit), &done,
+                      false);
 
     kt::TaskQueue::instance().run([&] { faults += checkpoint->restore(files); });
     EXPECT_EQ(faults, "");
     EXPECT_EQ(memory(0x0200bff8), timer);
+    EXPECT_EQ(memory(0x0c001004), 1u << (52 + 1) % 32) << "pending";
     cpu->KUMOExecSingleStep(2, false, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
