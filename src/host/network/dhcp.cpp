@@ -110,6 +110,7 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
   message.append(client.mac).zeros(10 + 64 + 128).u32(kMagic);
 
   const auto add = [&message](Option code, Bytes data) {
+    if (data.empty()) return;  // no option may be: a client could refuse the whole message
     message.u8(code).u8(static_cast<uint8_t>(data.size())).append(data);
   };
   const auto addNumber = [&](Option code, uint32_t value) { add(code, PacketBuffer().u32(value)); };

@@ -179,6 +179,21 @@ TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
   EXPECT_EQ(total, 4000u);
 }
 
+/// The network of a host whose name server is 127.0.0.2, without a list of domains.
+struct NetworkWithNameServer final : VEPBackend {
+  using VEPBackend::VEPBackend;
+  ~NetworkWithNameServer() override { stop(); }
+  bool sendFrame(Bytes frame) override {
+    loop().post([this, copy = std::vector(frame.begin(), frame.end())] { stack->ethernet.input(copy); });
+    return true;
+  }
+  void onStart() override {
+    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002}, {}}, "", 0,
+                  [this](Bytes frame) { toTarget_.push(frame); });
+  }
+  std::optional<Stack> stack;
+};
+
 std::vector<uint8_t> dhcpMessage(uint8_t type, Bytes options, uint8_t client = 12) {
   PacketBuffer message;
   message.u8(1).u16(0x0106).u8(0).u32(0x1234).zeros(20).append(Bytes(kTargetMac).first(5)).u8(client);
@@ -188,6 +203,10 @@ std::vector<uint8_t> dhcpMessage(uint8_t type, Bytes options, uint8_t client = 1
 }
 
 TEST_F(NetworkTest, GivesTheTargetItsAddress) {
+  NetworkWithNameServer network(*bridge,
+                                [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); });
+  network.start();
+  direct = &network;
   const auto ask = [this](const std::vector<uint8_t>& message) {
     send(0x0800, ipv4(~0u, Protocol::UDP, message, 0, 64, 0));
     const Packet answer = nextPacket();
@@ -195,7 +214,7 @@ TEST_F(NetworkTest, GivesTheTargetItsAddress) {
     return std::pair(yours, std::vector(answer.payload.begin() + 248, answer.payload.end()));
   };
   EXPECT_EQ(ask(dhcpMessage(1, {})).first, kTarget);
-  const uint8_t wanted[] = {50, 4, 172, 20, 51, 1, 55, 3, 3, 1, 99};
+  const uint8_t wanted[] = {50, 4, 172, 20, 51, 1, 55, 4, 119, 3, 1, 99};
   const auto [address, options] = ask(dhcpMessage(3, wanted));
   EXPECT_EQ(address, kTarget);
   EXPECT_EQ(options, (std::vector<uint8_t>{53,  1, 5, 54,  4,   172, 20, 51, 254, 51,  4,  0,  1,   81,
@@ -207,6 +226,7 @@ TEST_F(NetworkTest, GivesTheTargetItsAddress) {
   const uint8_t otherServer[] = {54, 4, 10, 0, 0, 1};
   send(0x0800, ipv4(~0u, Protocol::UDP, dhcpMessage(3, otherServer)));
   EXPECT_TRUE(isSilent());
+  direct = nullptr;
 }
 
 TEST_F(NetworkTest, RelaysDatagrams) {
@@ -256,21 +276,6 @@ struct DatagramEcho {
   kt::FileDescriptor socket{::socket(AF_INET, SOCK_DGRAM, 0)};
   bool isThere;
   uint16_t port;
-};
-
-/// The network of a host whose name server is 127.0.0.2.
-struct NetworkWithNameServer final : VEPBackend {
-  using VEPBackend::VEPBackend;
-  ~NetworkWithNameServer() override { stop(); }
-  bool sendFrame(Bytes frame) override {
-    loop().post([this, copy = std::vector(frame.begin(), frame.end())] { stack->ethernet.input(copy); });
-    return true;
-  }
-  void onStart() override {
-    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002}, {}}, "", 0,
-                  [this](Bytes frame) { toTarget_.push(frame); });
-  }
-  std::optional<Stack> stack;
 };
 
 TEST_F(NetworkTest, AnswersComeFromWhereTheTargetAsked) {
