@@ -452,6 +452,38 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
   loop.stop(std::chrono::milliseconds(0));
 }
 
+TEST_F(NetworkTest, ConfirmsAnEndOnceTheHostHasEverything) {
+  introduce();
+  kt::SocketLoop loop("server");
+  std::promise<std::shared_ptr<kt::SocketConnection>> accepted;
+  std::promise<size_t> heard;
+  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&](auto connection) {
+    connection->inputLimit = 0;  // takes nothing yet
+    connection->onClosed = [&heard, self = connection.get()] { heard.set_value(self->input.size()); };
+    accepted.set_value(connection);
+  });
+  Connection connection{*this, kLocalhost, port};
+  connection.open();
+  const uint32_t start = connection.sequence;
+  do {
+    connection.send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
+    ASSERT_TRUE(connection.receive());
+  } while (connection.acknowledged == connection.sequence);
+  while (!isSilent()) {
+  }
+  connection.sequence = start;
+  connection.send(Segment::ACK);  // asks how much was taken
+  ASSERT_TRUE(connection.receive());
+  const uint32_t end = connection.sequence = connection.acknowledged;
+  connection.send(Segment::ACK | Segment::FIN);
+  ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.acknowledged, end) << "some of it is still ours";
+
+  loop.post([server = accepted.get_future().get()] { server->inputLimit = size_t{1} << 30; });
+  while (connection.acknowledged != end + 1) ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(heard.get_future().get(), end - start);
+}
+
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
   introduce();
   uint16_t freePort;

@@ -123,10 +123,7 @@ void TCP::Connection::takeData(const Segment& segment) {
   }
   toHost_.append(taken.begin(), taken.end());
   nextSequence_ += static_cast<uint32_t>(taken.size());
-  if (isEnd && taken.size() == fresh.size()) {
-    targetEnded_ = true;
-    ++nextSequence_;
-  }
+  if (isEnd && taken.size() == fresh.size()) targetEnded_ = true;
 
   if (targetEnded_ || taken.size() < fresh.size() || options().acknowledgeDelay == 0 ||
       nextSequence_ - acknowledged_ >= 2 * kLongestSegment) {
@@ -265,6 +262,8 @@ void TCP::Connection::sendToHost() {
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {
     shutdown(descriptor(), SHUT_WR);
     endForwarded_ = true;
+    ++nextSequence_;  // not before: a target that ends now has lost nothing
+    mustAcknowledge_ = true;
   }
 }
 

@@ -20,7 +20,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   /// Asks the target to open the connection.
   void invite();
   /// Nothing more will come from either side.
-  bool isOver() const { return targetEnded_ && endAcknowledged_; }
+  bool isOver() const { return endForwarded_ && endAcknowledged_; }
   /// The host couldn't connect, for the reason in `error`.
   void connectFailed(int error);
   /// Without a word to either side.
