@@ -454,34 +454,33 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
 
 TEST_F(NetworkTest, ConfirmsAnEndOnceTheHostHasEverything) {
   introduce();
-  kt::SocketLoop loop("server");
-  std::promise<std::shared_ptr<kt::SocketConnection>> accepted;
-  std::promise<size_t> heard;
-  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&](auto connection) {
-    connection->inputLimit = 0;  // takes nothing yet
-    connection->onClosed = [&heard, self = connection.get()] { heard.set_value(self->input.size()); };
-    accepted.set_value(connection);
-  });
-  Connection connection{*this, kLocalhost, port};
+  // A server that takes its time, with a socket that holds little.
+  kt::FileDescriptor server(socket(AF_INET, SOCK_STREAM, 0));
+  const int buffer = 1;
+  setsockopt(server.get(), SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(server.get(), 1), 0);
+  getsockname(server.get(), reinterpret_cast<sockaddr*>(&address), &size);
+
+  Connection connection{*this, kLocalhost, ntohs(address.sin_port)};
   connection.open();
-  const uint32_t start = connection.sequence;
-  do {
+  constexpr size_t kAll = 32'000;
+  for (size_t sent = 0; sent < kAll; sent += 8000) {
     connection.send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
-    ASSERT_TRUE(connection.receive());
-  } while (connection.acknowledged == connection.sequence);
-  while (!isSilent()) {
+    while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
   }
-  connection.sequence = start;
-  connection.send(Segment::ACK);  // asks how much was taken
-  ASSERT_TRUE(connection.receive());
-  const uint32_t end = connection.sequence = connection.acknowledged;
   connection.send(Segment::ACK | Segment::FIN);
   ASSERT_TRUE(connection.receive());
-  EXPECT_EQ(connection.acknowledged, end) << "some of it is still ours";
+  EXPECT_EQ(connection.acknowledged, connection.sequence - 1);
 
-  loop.post([server = accepted.get_future().get()] { server->inputLimit = size_t{1} << 30; });
-  while (connection.acknowledged != end + 1) ASSERT_TRUE(connection.receive());
-  EXPECT_EQ(heard.get_future().get(), end - start);
+  const kt::FileDescriptor client(accept(server.get(), nullptr, nullptr));
+  size_t received = 0;
+  char block[4096];
+  for (ssize_t count; (count = recv(client.get(), block, sizeof block, 0)) > 0;) received += count;
+  EXPECT_EQ(received, kAll);
+  while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
 }
 
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
