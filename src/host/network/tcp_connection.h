@@ -46,7 +46,6 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void synchronise();
   void sendToTarget();
   void sendSegment(size_t offset, size_t size, uint8_t flags);
-  size_t unacknowledged() const { return toTarget_.size() + (hostEnded_ && !endAcknowledged_); }
   size_t allowance() const;
 
   void start(Timer timer, uint64_t delay);
