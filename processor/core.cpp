@@ -12,7 +12,9 @@
 namespace pexim {
 namespace {
 
-constexpr int kTrapLimit = 100;  // traps of one instruction in a row that show that nothing else will come
+// Traps of one instruction in a row that show that nothing else will come. Programs that look for memory jump
+// out of their handler thousands of times.
+constexpr int kTrapLimit = 20'000;
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };
 

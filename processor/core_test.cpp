@@ -281,6 +281,16 @@ TEST(Core, LetsAHandlerRetryWithoutEnd) {
   EXPECT_EQ(machine.run(10'000), Stop::Budget);
 }
 
+TEST(Core, LetsAProgramJumpOutOfItsHandler) {
+  TestMachine machine;
+  // The handler is the loop itself, which ends when as many loads have failed as x6 says.
+  const uint32_t code[] = {encode(kAddi, 5, 5, 1), 0x00628463, encode(kLw, 7, 0, -4), kEbreak};
+  machine.load(code);
+  machine.core.x[6] = 5000;
+  machine.core.setBreakpoints({12}, {});
+  EXPECT_EQ(machine.run(100'000), Stop::Breakpoint);
+}
+
 TEST(Core, ForgetsCodeThatChangesAtItsOtherAddress) {
   TestMachine machine;
   const uint32_t loop[] = {encode(kAddi, 5, 0, 1), 0xffdff06f}, changed[] = {encode(kAddi, 5, 0, 2)};
