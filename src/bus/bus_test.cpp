@@ -342,7 +342,7 @@ class RandomBus : public BusTest {
     return bus->writeBurst(address, data.data(), widthCode, beats);
   }
 
-  std::mt19937 random_{1};
+  std::mt19937 random_{GTEST_FLAG_GET(random_seed) + 1u};  // --gtest_random_seed tells other stories
   bool nonSecure_ = false;
   kt::Port* alias_ = nullptr;
   uint64_t start_ = 1, last_ = 0, remap_ = 0, window_ = 1;
