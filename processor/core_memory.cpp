@@ -84,21 +84,33 @@ Outcome Core::changeOutside(Access& access, Operation operation) {
   return wasReset_ ? Outcome::Abandoned : outcome;
 }
 
+/// Their registers are words, of which narrower accesses reach their own bytes.
 Outcome Core::accessInterrupts(Access& access) {
-  if (access.address - LocalInterruptor::kBase < LocalInterruptor::kSize) {
-    const uint32_t offset = access.address - LocalInterruptor::kBase;
+  const uint32_t word = access.address & ~3u, lane = access.address % 4 * 8;
+  const bool isWrite = access.kind == Access::Kind::Write;
+  if (!isWrite && lane) {
+    access.data = peekInterrupts(word) >> lane;
+    return Outcome::Done;
+  }
+  uint32_t value = access.data;
+  if (isWrite && access.size < 4) {
+    const uint32_t own = ((1u << 8 * access.size) - 1) << lane;
+    value = (peekInterrupts(word) & ~own) | (value << lane & own);
+  }
+  if (word < InterruptController::kBase) {
+    const uint32_t offset = word - LocalInterruptor::kBase;
     uint64_t now = time();
-    if (access.kind == Access::Kind::Write) {
-      local_.write(offset, access.data, now);
+    if (isWrite) {
+      local_.write(offset, value, now);
       timeOffset_ = now - cycles();
       leave_ = true;
     } else {
       access.data = local_.read(offset, now);
     }
   } else {
-    const uint32_t offset = access.address - InterruptController::kBase;
-    if (access.kind == Access::Kind::Write)
-      controller_.write(offset, access.data);
+    const uint32_t offset = word - InterruptController::kBase;
+    if (isWrite)
+      controller_.write(offset, value);
     else
       access.data = controller_.read(offset);
     leave_ = true;

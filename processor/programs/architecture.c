@@ -97,6 +97,10 @@ static void interrupts(void) {
   CHECK(trapCount == before + 1 && time_now() >= due && time_now() < due + 500);
   CHECK(READ_CSR(minstret) - instructions < 2000);
   CLEAR_CSR(mstatus, INTERRUPTS_ON);
+
+  TIMER_COMPARE[1] = 0x11223344;
+  ((volatile uint8_t*)TIMER_COMPARE)[6] = 0x55;
+  CHECK(TIMER_COMPARE[1] == 0x11553344 && ((volatile uint16_t*)TIMER_COMPARE)[3] == 0x1155);
 }
 
 static uint32_t compareAndSwap(uint32_t* address, uint32_t expected, uint32_t desired) {
