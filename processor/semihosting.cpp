@@ -41,6 +41,7 @@ constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = 
 constexpr uint32_t kFailed = ~0u;
 constexpr uint32_t kApplicationExit = 0x20026;
 constexpr uint32_t kLongestText = 1 << 20;
+constexpr uint32_t kTicksInASecond = 1'000'000;  // clock() of the C library takes them for its own
 
 }  // namespace
 
@@ -54,6 +55,11 @@ bool Semihosting::call() {
 
 std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {
   const auto argument = [&](int index) { return word(parameter + 4 * index); };
+  // Of the simulation, so that every run is the same.
+  const auto time = [&](uint64_t unitsInASecond) {
+    return core_.cycles() / clockFrequency * unitsInASecond +
+           core_.cycles() % clockFrequency * unitsInASecond / clockFrequency;
+  };
   switch (operation) {
     case Open:
       return open(bytes(argument(0), std::min(argument(2), kLongestText)), argument(1));
@@ -87,9 +93,9 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
       if (findFile(argument(0))) return fail(ENOSYS);
       return argument(0) == FeaturesHandle ? kFeatures.size() : 0;
     case Clock:
-      return core_.cycles() * 100 / clockFrequency;
+      return time(100);
     case Time:
-      return core_.cycles() / clockFrequency;  // of the simulation, so that every run is the same
+      return time(1);
     case LastError:
       return error_;
     case GetCommandLine: {
@@ -113,12 +119,12 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
                  argument(0) == kApplicationExit ? "The program ended" : "The program was aborted");
       return 0;
     case Elapsed: {
-      const uint64_t elapsed = core_.cycles();
+      const uint64_t elapsed = time(kTicksInASecond);
       core_.writeMemory(parameter, std::as_bytes(std::span(&elapsed, 1)));
       return 0;
     }
     case TickFrequency:
-      return clockFrequency;
+      return kTicksInASecond;
     default:
       return fail(ENOSYS);
   }

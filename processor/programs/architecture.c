@@ -3,6 +3,7 @@
 
 #include <stdlib.h>
 #include <string.h>
+#include <time.h>
 
 #include "board.h"
 
@@ -142,11 +143,17 @@ static void changedCode(void) {
   }
 }
 
+static void hostClock(void) {
+  const uint32_t microseconds = (uint32_t)(time_now() / 25);
+  CHECK((uint32_t)clock() - microseconds < 100);
+}
+
 int main(void) {
   exceptions();
   userMode();
   interrupts();
   atomics();
   changedCode();
+  hostClock();
   return 0;
 }
