@@ -106,6 +106,13 @@ event_getEventSource | Gets one event source by its name.
   name String | Name of the event source.
   -> EventSourceInfo | Its description and fields.
   ! E_unknown_instance_id E_unknown_event_source
+ec_ | Is told of an event.
+  esId NumberU64 | Event stream id.
+  fields Object | Object which contains the names and values of event source fields.
+  time NumberU64 | Simulation time timestamp of the event.
+  sInstId NumberU64 | Source instId: Instance which generated and sent this event.
+  syncEc Boolean? | Synchronous callback behaviour.
+  -> Null | Function has no return value.
 eventStream_create | Subscribes to an event source: each event calls a function of the receiving instance. A counter stream counts events and calls only as counterMode says.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   evSrcId NumberU64 | The event source.
@@ -452,6 +459,7 @@ std::map<std::string, FunctionInfo, std::less<>> parseFunctions() {
 
 FunctionInfo standardFunctionInfo(std::string_view name) {
   static const auto infos = parseFunctions();
+  if (name.starts_with("ec_")) name = "ec_";  // subscribers choose the rest
   const auto found = infos.find(name);
   return found == infos.end() ? FunctionInfo() : found->second;
 }

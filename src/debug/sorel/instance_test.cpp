@@ -54,6 +54,10 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
   for (const auto& [name, info] : infos) {
     EXPECT_FALSE(info.retval.type.empty()) << name;
   }
+  client.registerFunction("ec_TICK", [](auto&) { return SorelValue(); });
+  const SorelValue told = Members{{"name", "ec_TICK"}, {"args", std::vector<std::string>{"time", "fields"}}};
+  EXPECT_TRUE(client.call<bool>(client.info().instId, "instance_checkFunctionSupport",
+                                {{"functions", std::vector{told}}}));
 }
 
 TEST_F(Sorel, OffersAnotherInstancesFunction) {
