@@ -58,7 +58,7 @@ bool EventStream::isInRange(uint64_t pc, const Members& fields) const {
   uint64_t value = pc;
   if (aspect_ != ":pc") {
     const auto field = std::ranges::find(fields, aspect_, [](const auto& member) { return member.first; });
-    if (field == fields.end()) return true;
+    if (field == fields.end() || field->second.type() == SorelValue::Type::Array) return true;
     value = field->second.type() == SorelValue::Type::NumberS64 ? static_cast<uint64_t>(field->second.toS64())
                                                                 : field->second.toU64();
   } else if (pc == kNone) {

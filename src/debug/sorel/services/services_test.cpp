@@ -35,10 +35,12 @@ TEST_F(Sorel, TellsEvents) {
        {{"esId", plain}, {"aspect", "N"}, {"ranges", Words{3, 5, ~uint64_t{0}}}});
   for (uint64_t n = 2; n < 8; ++n) fire(n);
   EXPECT_EQ(heard.size(), 4u);
+  event.fire(0, kNone, {{"N", Words{9, 9}}});  // a wide value isn't in any range, nor outside
+  EXPECT_EQ(heard.size(), 5u);
   call("eventStream_setTraceRanges",
        {{"esId", plain}, {"aspect", ":pc"}, {"ranges", Words{0x1000, 0x1FFF, ~uint64_t{0}}}});
   fire(9, 0x2000);
-  EXPECT_EQ(heard.size(), 4u);
+  EXPECT_EQ(heard.size(), 5u);
   EXPECT_NE(errorOf([&] {
               call("eventStream_setTraceRanges", {{"esId", plain}, {"aspect", "WHY"}, {"ranges", Words{}}});
             }),
