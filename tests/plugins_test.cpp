@@ -114,6 +114,7 @@ TEST(Plugins, FailByThemselves) {
       {"revision", kFaulty, "Plugin does not implement a PluginFactory method."},
       {"entry", kFaulty, "no luck at entry"},
       {"creation", kFaulty, "no luck at creation"},
+      {"age", kFaulty, "You need a newer release of the tool to work with this plugin.\n"},
       {"attachment", kFaulty, "no luck at attachment\nError in plugin detected, aborting."},
       {"field", kFaulty, "there is no field NOTHING"},
   };

@@ -264,6 +264,7 @@ void PluginManager::leaveOut(std::string_view prefix) {
 
 void PluginManager::instantiate() {
   areMade_ = true;
+  offered_.EnableRevisionErrors("You need a newer release of the tool to work with this plugin.\n");
   if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
   for (Plugin& plugin : plugins_) {
     if (plugin.isLeftOut) continue;

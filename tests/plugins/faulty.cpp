@@ -33,8 +33,11 @@ struct Faulty final : kt::GenericPlugin {
   bool IsPhaseSupported(QTR::PluginPhase phase) override {
     return phase != QTR::PluginPhase::RegisterInstances;
   }
-  eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface*, QTR::PluginPhase phase) override {
+  eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface* simulation,
+                                               QTR::PluginPhase phase) override {
     if (phase == QTR::PluginPhase::PluginsConnectToPlugins) failAt("connection");
+    if (!simulation->ObtainInterface(kt::ComponentRegistry::name, failsAt("age") ? 9 : 0, nullptr))
+      throw Fault("the registry of components");
     return eslapi::KUMO_STATUS_OK;
   }
 
