@@ -311,7 +311,7 @@ class Core {
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
   std::unordered_map<uint32_t, const Op*> blocks_;  // by address, which is odd for machine mode
-  static constexpr size_t kOpCapacity = 1 << 18;
+  static constexpr size_t kOpCapacity = 1 << 20;
   std::unique_ptr<Op[]> ops_;
   size_t opsUsed_ = 0;
   std::vector<CopyLoop> copyLoops_;
