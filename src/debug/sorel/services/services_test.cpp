@@ -1,4 +1,6 @@
 // The services of instances, as their clients use them.
+#include <filesystem>
+
 #include "debug/sorel/services/images.h"
 #include "debug/sorel/services/memory.h"
 #include "debug/sorel/services/register_events.h"
@@ -300,6 +302,10 @@ TEST_F(Sorel, ChecksWhatIsAskedOfTablesAndImages) {
   };
   for (const auto& [request, refusal] : cases) EXPECT_EQ(errorOf(request), refusal);
   EXPECT_EQ(loaded, "x9");
+  const char* const program = "/proc/self/exe";
+  const uint64_t tag = client.get<SorelInstanceImage_Callback>().openImage(program);
+  client.call(id, "image_loadDataPull", {{"tag", tag}});
+  EXPECT_EQ(loaded, std::to_string(std::filesystem::file_size(program))) << "pulled piece by piece";
   EXPECT_EQ(text(client.call(id, "table_read", {{"tableId", 0}, {"index", 2}})),
             "{data:[{index:2, row:{A:true}}]}");
 }
