@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -100,7 +101,7 @@ struct CommandLine {
   struct Load {
     std::string instance;
     std::string file;
-    std::string address;
+    std::string address = {};  // of data
   };
   std::vector<Load> applications;
   std::vector<Load> data;
@@ -324,7 +325,7 @@ void CommandLine::allowRemoteSorel() {
 
 void CommandLine::addApplication(Text argument) {
   const auto [instance, file] = splitPrefix(argument, '=');
-  applications.push_back({loadTarget(instance), file, ""});
+  applications.push_back({loadTarget(instance), file});
 }
 
 void CommandLine::addData(Text argument) {
@@ -435,19 +436,17 @@ void CommandLine::listParameters() {
 }
 
 void CommandLine::loadImages() {
-  for (const bool forAll : {false, true}) {
-    for (const auto& [instance, file, none] : applications) {
-      if (instance.empty() != forAll) continue;
-      requireFile(file, ": '" + file + "': application file not found");
-      forAll ? engine.loadApplicationAll(file) : engine.loadApplication(instance, file);
-    }
+  for (auto* const loads : {&applications, &data})  // what is for all comes last
+    std::ranges::stable_partition(*loads, [](const Load& load) { return !load.instance.empty(); });
+  for (const Load& load : applications) {
+    requireFile(load.file, ": '" + load.file + "': application file not found");
+    load.instance.empty() ? engine.loadApplicationAll(load.file)
+                          : engine.loadApplication(load.instance, load.file);
   }
-  for (const bool forAll : {false, true}) {
-    for (const auto& [instance, file, place] : data) {
-      if (instance.empty() != forAll) continue;
-      requireFile(file, ": '" + file + "': data file not found");
-      forAll ? engine.loadDataAll(file, place) : engine.loadData(instance, file, place);
-    }
+  for (const Load& load : data) {
+    requireFile(load.file, ": '" + load.file + "': data file not found");
+    load.instance.empty() ? engine.loadDataAll(load.file, load.address)
+                          : engine.loadData(load.instance, load.file, load.address);
   }
 }
 
@@ -506,7 +505,7 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
       line.warn(": command line parameter '" + file +
                 "' is appended to parameters specified by option --application");
     }
-    line.applications.push_back({"", file, ""});
+    line.applications.push_back({"", file});
   }
   line.loadPlugins();
   line.setParameters();

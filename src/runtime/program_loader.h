@@ -19,10 +19,8 @@ class ProgramLoader {
 
   /// Until the platform has been reset, requests wait.
   void loadApplication(const std::string& instance, const std::string& file);
-  void loadApplicationAll(const std::string& file) { loadApplication("*", file); }
   /// The address may begin with a memory space's name or number and a colon.
   void loadData(const std::string& instance, const std::string& file, const std::string& address);
-  void loadDataAll(const std::string& file, const std::string& address) { loadData("*", file, address); }
 
   /// The platform has been reset: loads all that waits, applications first.
   void loadPending();
