@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "framework/json.h"
 #include "framework/test_folder.h"
 #include "runtime/program_runner.h"
 

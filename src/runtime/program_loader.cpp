@@ -9,7 +9,6 @@
 #include "components/view/client.h"
 #include "framework/glob.h"
 #include "framework/numbers.h"
-#include "framework/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -1,12 +1,11 @@
 #include "runtime/sorel_plugin.h"
 
-#include <algorithm>
 #include <iostream>
 #include <span>
 #include <stdexcept>
 
+#include "debug/sorel/instantiation.h"
 #include "debug/sorel/parameter_text.h"
-#include "debug/sorel/services/simulation.h"
 
 namespace scx {
 

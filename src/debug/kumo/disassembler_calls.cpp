@@ -1,5 +1,3 @@
-#include <utility>
-
 #include "debug/kumo/calls.h"
 
 namespace kumo {

@@ -2,7 +2,6 @@
 // version of the debugger has them.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <stdexcept>
 #include <string>

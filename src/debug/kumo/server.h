@@ -6,11 +6,9 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "components/view/interface.h"
 #include "components/view/simulation.h"
 #include "debug/kumo/broker.h"
 #include "debug/kumo/channel.h"

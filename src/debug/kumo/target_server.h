@@ -7,9 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
-#include <string_view>
 
 #include "components/view/interface.h"
 #include "debug/kumo/channel.h"

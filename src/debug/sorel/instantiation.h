@@ -5,7 +5,6 @@
 //   if (result.success) speed = context.get("speed").toU64();
 #pragma once
 
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>

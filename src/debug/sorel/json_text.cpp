@@ -310,7 +310,7 @@ class Parser {
     const char* start = at_;
     Words values;
     while (values.empty() || peek() != ']') {
-      while (at_ != end_ && kt::kWhiteSpace.find(*at_) != std::string_view::npos) ++at_;
+      skipSpace();
       bool outOfRange = false;
       const char* stop = integer(values.emplace_back(), outOfRange);
       if (!stop || outOfRange || stop == end_ || (*stop != ',' && *stop != ']')) {

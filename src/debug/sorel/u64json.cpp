@@ -1,7 +1,6 @@
 #include "debug/sorel/u64json.h"
 
 #include <bit>
-#include <cmath>
 #include <cstring>
 
 #include "framework/text.h"
@@ -491,7 +490,7 @@ Message::Message(WordSpan words) {
 
 namespace {
 
-/// Writes a message's first words and, when it goes out of scope, its length.
+/// Writes a message's first words and, in the end, its length.
 class MessageWriter : public SorelU64JsonWriter {
  public:
   MessageWriter(MessageKind kind, uint64_t requestId, uint64_t instId) {

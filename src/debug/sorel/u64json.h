@@ -227,7 +227,7 @@ class ObjectReader {
 
   /// A reader that stands before the first member of that name.
   std::optional<SorelU64JsonReader> find(std::string_view name) const;
-  /// The next member, whose value the reader then stands before; false at the end.
+  /// Hands over each member: its name, and a reader of just its value.
   template <class Visitor>
   void forEach(Visitor visit) const {
     for (SorelU64JsonReader reader = members_; !reader.atEnd();) {

@@ -1,7 +1,6 @@
 // Classes of instructions in a tree: each stands below the one that contains it.
 #pragma once
 
-#include <cstdint>
 #include <iosfwd>
 #include <string>
 #include <vector>

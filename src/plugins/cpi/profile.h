@@ -4,7 +4,6 @@
 #include <array>
 #include <iosfwd>
 #include <string>
-#include <vector>
 
 #include "plugins/cpi/class_database.h"
 #include "plugins/cpi/class_tree.h"

@@ -5,7 +5,6 @@
 #include "components/view/kumo_base.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/json_text.h"
-#include "debug/sorel/services/events.h"
 #include "debug/sorel/services/resources.h"
 #include "time/manual_scheduler.h"
 

@@ -33,20 +33,20 @@ void publishMemorySpaces(KUMO& target, SorelInstance& instance) {
     space.info.maxAddr = description.maxAddress;
     constexpr const char* kEndianness[] = {"variable", "little", "big", "none"};
     space.info.endianness = kEndianness[std::min<size_t>(description.endianness, 3)];
-    const auto placeOf = [id = description.memSpaceId](const MemoryAccess& access) {
+    const auto addressOf = [id = description.memSpaceId](const MemoryAccess& access) {
       return KUMOFullAddress_t{0, {id, access.address}};
     };
-    space.read = [&target, placeOf](MemoryAccess& access) {
+    space.read = [&target, addressOf](MemoryAccess& access) {
       uint32_t done = 0;
-      const auto status = target.KUMOMemRead(placeOf(access), static_cast<uint32_t>(access.count),
+      const auto status = target.KUMOMemRead(addressOf(access), static_cast<uint32_t>(access.count),
                                              static_cast<uint32_t>(access.byteWidth),
                                              reinterpret_cast<uint8_t*>(access.data.data()), &done, false);
       return finishAccess(access, done, status);
     };
-    space.write = [&target, placeOf](MemoryAccess& access) {
+    space.write = [&target, addressOf](MemoryAccess& access) {
       uint32_t done = 0;
       const auto status = target.KUMOMemWrite(
-          placeOf(access), static_cast<uint32_t>(access.count), static_cast<uint32_t>(access.byteWidth),
+          addressOf(access), static_cast<uint32_t>(access.count), static_cast<uint32_t>(access.byteWidth),
           reinterpret_cast<const uint8_t*>(access.data.data()), &done, false);
       return finishAccess(access, done, status);
     };

@@ -1,7 +1,6 @@
 // The functions of the instance that controls the whole simulation: time, phases, parameters, checkpoints.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <string>
 #include <vector>
