@@ -452,35 +452,55 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
   loop.stop(std::chrono::milliseconds(0));
 }
 
-TEST_F(NetworkTest, ConfirmsAnEndOnceTheHostHasEverything) {
-  introduce();
-  // A server that takes its time, with a socket that holds little.
-  kt::FileDescriptor server(socket(AF_INET, SOCK_STREAM, 0));
-  const int buffer = 1;
-  setsockopt(server.get(), SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
-  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
-  socklen_t size = sizeof address;
-  ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(server.get(), 1), 0);
-  getsockname(server.get(), reinterpret_cast<sockaddr*>(&address), &size);
-
-  Connection connection{*this, kLocalhost, ntohs(address.sin_port)};
-  connection.open();
-  constexpr size_t kAll = 32'000;
-  for (size_t sent = 0; sent < kAll; sent += 8000) {
-    connection.send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
-    while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
+/// A server that takes its time, with a socket that holds little.
+struct SlowServer {
+  SlowServer() {
+    const int buffer = 1;
+    setsockopt(listener.get(), SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(listener.get(), 1), 0);
+    getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
   }
-  connection.send(Segment::ACK | Segment::FIN);
-  ASSERT_TRUE(connection.receive());
-  EXPECT_EQ(connection.acknowledged, connection.sequence - 1);
+  /// How much comes until the end of the connection.
+  size_t receiveAll() {
+    const kt::FileDescriptor client(accept(listener.get(), nullptr, nullptr));
+    size_t received = 0;
+    char block[4096];
+    for (ssize_t count; (count = recv(client.get(), block, sizeof block, 0)) > 0;) received += count;
+    return received;
+  }
 
-  const kt::FileDescriptor client(accept(server.get(), nullptr, nullptr));
-  size_t received = 0;
-  char block[4096];
-  for (ssize_t count; (count = recv(client.get(), block, sizeof block, 0)) > 0;) received += count;
-  EXPECT_EQ(received, kAll);
-  while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
+  kt::FileDescriptor listener{socket(AF_INET, SOCK_STREAM, 0)};
+  uint16_t port;
+};
+
+TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
+  introduce();
+  constexpr size_t kAll = 32'000;
+  for (const bool closes : {true, false}) {
+    SlowServer server;
+    Connection connection{*this, kLocalhost, server.port};
+    connection.open();
+    for (size_t sent = 0; sent < kAll; sent += 8000) {
+      connection.send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
+      while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
+    }
+    if (closes) {
+      connection.send(Segment::ACK | Segment::FIN);
+      ASSERT_TRUE(connection.receive());
+      EXPECT_EQ(connection.acknowledged, connection.sequence - 1) << "the host doesn't have everything";
+      EXPECT_EQ(server.receiveAll(), kAll);
+      while (!(connection.flags & Segment::FIN)) ASSERT_TRUE(connection.receive());
+      EXPECT_EQ(connection.acknowledged, connection.sequence);
+    } else {
+      const auto end = std::async(std::launch::async, [this] { bridge->terminate(); });
+      EXPECT_EQ(server.receiveAll(), kAll);
+    }
+  }
 }
 
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {

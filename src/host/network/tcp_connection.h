@@ -28,6 +28,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
 
   short wanted() const override;
   void ready(short events) override;
+  bool isSending() const override { return !toHost_.empty(); }  // the target has been told that it arrived
 
  private:
   enum Timer { Retransmission, Acknowledgement, Forwarding, Probe, Linger, Timers };
