@@ -1,7 +1,6 @@
 // The words at the end of a device's registers that tell software which device it is.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <vector>
 

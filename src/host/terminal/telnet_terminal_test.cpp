@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <thread>
 
 #include "framework/socket_test_client.h"
 #include "host/terminal/client_launcher.h"

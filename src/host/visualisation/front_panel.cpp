@@ -1,6 +1,5 @@
 #include "host/visualisation/front_panel.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "framework/text.h"

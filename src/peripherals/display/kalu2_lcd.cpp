@@ -27,13 +27,6 @@ const kt::ComponentType& KALU2_LCD::type() {
   return type;
 }
 
-void KALU2_LCD::onInit() {
-  endTransfer();
-  index_ = 0;
-  firstColumn_ = firstRow_ = 0;
-  lastColumn_ = 319;
-}
-
 void KALU2_LCD::endTransfer() {
   transfer_ = Transfer::None;
   pixelBytes_ = 0;

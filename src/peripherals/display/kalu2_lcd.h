@@ -16,7 +16,6 @@ class KALU2_LCD final : public kt::WroughtComponent {
   /// A transfer is a start byte and what follows until the display is deselected.
   enum class Transfer { None, IndexHighByte, Index, Data };
 
-  void onInit() override;
   void endTransfer();
   void select(kt::Signal::State state);
   void resetTransfer(kt::Signal::State state);
@@ -32,7 +31,7 @@ class KALU2_LCD final : public kt::WroughtComponent {
   uint32_t index_ = 0;  // the register that data goes to
   // The window that pixels fill, row by row.
   uint32_t firstColumn_ = 0;
-  uint32_t lastColumn_ = 0;
+  uint32_t lastColumn_ = 319;
   uint32_t firstRow_ = 0;
   uint32_t pixelBytes_ = 0;  // of the transfer
   uint16_t pixel_ = 0;       // the part of it that has come

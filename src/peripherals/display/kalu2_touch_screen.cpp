@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr uint32_t kClock = 1, kData = 2;                     // the lines
 constexpr uint8_t kWriteAddress = 0x82, kReadAddress = 0x83;  // of the touch controller
 
 }  // namespace
@@ -34,18 +33,6 @@ void KALU2_TouchScreen::onBuilt() {
   for (kt::ValueState* input : {&TouchX, &TouchY, &TouchPenDown}) {
     input->getValue.addDefaultBinding([] { return 0u; });
   }
-}
-
-void KALU2_TouchScreen::onInit() {
-  lines_ = kClock | kData;
-  received_ = receivedBits_ = sentBits_ = 0;
-  sent_ = 0;
-  isAcknowledged_ = false;
-  transfer_ = Transfer::None;
-  index_ = 0;
-  control_ = 0x90;
-  configuration_ = interruptControl_ = interruptEnable_ = 0;
-  interruptStatus_ = 0x10;
 }
 
 // ---- The two wires

@@ -12,6 +12,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
+  static constexpr uint32_t kClock = 1, kData = 2;  // the lines
   enum class Transfer { None, Index, Data, Reading };
   struct Value {
     uint32_t value;
@@ -19,7 +20,6 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   };
 
   void onBuilt() override;
-  void onInit() override;
   void onReset(int) override { lastCleared_ = 0; }
 
   // The two wires
@@ -42,7 +42,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
       *this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .registersStartAtWords = true}};
 
   uint32_t lastCleared_ = 0;
-  uint32_t lines_ = 0;
+  uint32_t lines_ = kClock | kData;
   uint32_t received_ = 0;  // the bits of the byte that is coming in
   uint32_t receivedBits_ = 0;
   uint8_t sent_ = 0;
@@ -52,5 +52,6 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   Transfer transfer_ = Transfer::None;
   uint8_t index_ = 0;
   Value reading_{};  // what is left to be sent
-  uint8_t control_ = 0, configuration_ = 0, interruptControl_ = 0, interruptEnable_ = 0, interruptStatus_ = 0;
+  uint8_t control_ = 0x90, configuration_ = 0;
+  uint8_t interruptControl_ = 0, interruptEnable_ = 0, interruptStatus_ = 0x10;
 };

@@ -60,7 +60,7 @@ const kt::ComponentType& QD903_DMAC::type() {
                       {0x02C, "SoftLSReq", requests(DmaPort::kLastSingle), "Software Last Single Request"},
                       {0x030, "Configuration", readsWrites(&T::configuration_, &T::writeConfiguration),
                        "Configuration"},
-                      {0x034, "Sync", readsWrites(&T::sync_, &T::writeSync), "Synchronisation"}},
+                      {0x034, "Sync", &T::sync_, "Synchronisation", {.writable = 0xFFFF}}},
         .unlistedRegisters = {{0xFE0, "", kt::constant(0x80), ""},
                               {0xFE4, "", kt::constant(0x10), ""},
                               {0xFE8, "", kt::constant(0x14), ""},

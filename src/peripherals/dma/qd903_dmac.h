@@ -33,7 +33,6 @@ class QD903_DMAC final : public kt::WroughtComponent {
   void clearErrors(uint32_t channels);
   void updateInterrupts();
   void writeConfiguration(uint32_t value);
-  void writeSync(uint32_t value) { sync_ = value & 0xFFFF; }
   void followChannels();
 
   uint32_t linesThatRequest(uint32_t kind) const;

@@ -30,7 +30,6 @@ struct GPIO1_Connection_Test final : kt::WroughtComponent {
   static const kt::ComponentType& type();
   using WroughtComponent::WroughtComponent;
 
-  void onInit() override { selector_ = 0; }
   void selectLine(uint32_t pins) { selector_ = pins >> 11 & 7; }
   void setPins(uint32_t pins) {
     if (GPIO_test_enable && selector_) GPIO1_ext_interrupt[8 + selector_].drive(pins >> 15 & 1);

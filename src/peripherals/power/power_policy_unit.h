@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -108,7 +109,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t activity_ = 1 << Off;  // all that is known
   uint32_t deviceActivity_ = 1 << Off;
   uint32_t wakeActivity_ = 1 << Off;
-  kt::Signal::State wakeRequest_ = static_cast<kt::Signal::State>(2);  // not driven yet
+  std::optional<kt::Signal::State> wakeRequest_;
   uint32_t reportedMode_ = 1;
   bool wakesLater_ = false;
   kt::AsyncSignal delayedWake_{[this] { delayedWakeUp(); }};

@@ -1,7 +1,5 @@
 #include "peripherals/protection/secure_control.h"
 
-#include <algorithm>
-
 #include "bus/bus_slave.h"
 #include "bus/interconnect/attributed_region.h"
 #include "peripherals/identification.h"

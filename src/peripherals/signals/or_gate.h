@@ -12,7 +12,6 @@ class OrGate final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
-  void onInit() override { asserted_ = 0; }
   void setInput(uint32_t index, kt::Signal::State state);
 
   kt::Signal output;

@@ -56,7 +56,7 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
                     {0x004, "SSPCR1", &T::control1_, "Control register 1"},
                     {0x008, "SSPDR", kt::readsWrites(&T::readData, &T::writeData), "FIFO data"},
                     {0x00C, "SSPSR", kt::reads(&T::status), "Status"},
-                    {0x010, "SSPCPSR", kt::readsWrites(&T::prescaler_, &T::writePrescaler), "Clock prescale"},
+                    {0x010, "SSPCPSR", &T::prescaler_, "Clock prescale", {.writable = 0xFE}},
                     {0x014, "SSPIMSC", kt::readsWrites(&T::interruptMask_, &T::writeInterruptMask),
                      "Interrupt mask set/clear"},
                     {0x018, "SSPRIS", kt::reads(&T::rawInterrupts), "Raw interrupt status"},

@@ -24,7 +24,6 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
   uint32_t status() const;
   uint32_t rawInterrupts() const;
   uint32_t maskedInterrupts() const { return rawInterrupts() & interruptMask_; }
-  void writePrescaler(uint8_t value) { prescaler_ = value & 0xFE; }
   void writeInterruptMask(uint32_t value);
   void clearInterrupts(uint32_t value);
 

@@ -61,10 +61,10 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
         .registers = {{0x000, "SECDBGSTAT", reads(&Self::secureDebug_)},
                       {0x004, "SECDBGSET", writes(&Self::setSecureDebug)},
                       {0x008, "SECDBGCLR", writes(&Self::clearSecureDebug)},
-                      {0x100, "RESET_SYNDROME", readsWrites(&Self::syndrome_, &Self::writeSyndrome)},
-                      {0x104, "RESET_MASK", readsWrites(&Self::mask_, &Self::writeMask)},
+                      {0x100, "RESET_SYNDROME", &Self::syndrome_, "", {.writable = 0xFFFF}},
+                      {0x104, "RESET_MASK", &Self::mask_, "", {.writable = kMaskable}},
                       {0x108, "SWRESET", writes(&Self::requestSoftwareReset)},
-                      {0x10C, "GRETREG", readsWrites(&Self::retained_, &Self::writeRetained)}},
+                      {0x10C, "GRETREG", &Self::retained_, "", {.writable = 0xFFFF}}},
         .unlistedRegisters = identification(0x54),
         .make = kt::make<Self>};
     for (uint32_t i = 0; i < std::size(kAuthentication); ++i) {
@@ -90,7 +90,7 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
                            [cpu](Self& self, uint32_t value) { self.setVectorTable(cpu, value); })});
     }
     type.registers.push_back({0x120, "CPUWAIT", readsWrites(&Self::cpuWait_, &Self::writeCpuWait)});
-    type.registers.push_back({0x1FC, "PWRCTRL", readsWrites(&Self::power_, &Self::writePower)});
+    type.registers.push_back({0x1FC, "PWRCTRL", &Self::power_, "", {.writable = 3}});
     // The power dependency matrix lives behind these; only its first and its last register can be written.
     for (uint32_t offset = 0x200; offset <= 0x24C; offset += 4) {
       kt::RegisterAccess access = kt::reads([offset](Self& self) { return self.readPowerMatrix(offset); });

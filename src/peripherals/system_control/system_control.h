@@ -31,10 +31,6 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   void setRequest(uint32_t bit, bool active);
   void evaluateResetRequests();
   void requestSoftwareReset(uint32_t value);
-  void writeSyndrome(uint32_t value) { syndrome_ = value & 0xFFFF; }
-  void writeMask(uint32_t value) { mask_ = value & kMaskable; }
-  void writeRetained(uint32_t value) { retained_ = value & 0xFFFF; }
-  void writePower(uint32_t value) { power_ = value & 3; }
 
   bool hasCpu(uint32_t cpu) const { return cpu < std::min(NUMCPU, kCpus); }
   void setVectorTable(uint32_t cpu, uint32_t address);

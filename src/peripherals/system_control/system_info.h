@@ -1,8 +1,6 @@
 // Read-only registers that tell software what the subsystem is made of, and which processor it runs on.
 #pragma once
 
-#include <array>
-
 #include "bus/register_bank.h"
 #include "components/component_type.h"
 

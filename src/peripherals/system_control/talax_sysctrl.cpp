@@ -42,12 +42,6 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
   return type;
 }
 
-void TALAX_SysCtrl::onInit() {
-  onReset(0);
-  memoryControl_ = 1;
-  resetInfo_ = 0;
-}
-
 void TALAX_SysCtrl::onReset(int) {
   // The causes of resets stay until software clears them: it asks for them after the reset.
   memoryControl_ = powerControl_ = systemControl_ = externalMemory_ = 0;

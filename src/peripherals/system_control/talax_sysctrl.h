@@ -15,7 +15,6 @@ class TALAX_SysCtrl final : public kt::WroughtComponent {
  private:
   enum ResetCause : uint32_t { SystemReset = 1, WatchdogReset = 2, Lockup = 4 };
 
-  void onInit() override;
   void onReset(int level) override;
 
   /// A register whose output is raised while it isn't 0.
@@ -36,7 +35,7 @@ class TALAX_SysCtrl final : public kt::WroughtComponent {
   kt::Signal wdogreset;
   kt::Signal lockup;
 
-  uint32_t memoryControl_ = 0;
+  uint32_t memoryControl_ = 1;
   uint32_t powerControl_ = 0;
   uint32_t systemControl_ = 0;
   uint32_t externalMemory_ = 0;

@@ -36,11 +36,6 @@ const kt::ComponentType& RealtimeClockTimer::type() {
   return type;
 }
 
-void RealtimeClockTimer::onInit() {
-  stopThread();
-  frequency_ = 0;
-}
-
 void RealtimeClockTimer::onTerminate() {
   cancel();
   stopThread();

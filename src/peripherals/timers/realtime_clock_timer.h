@@ -24,7 +24,6 @@ class RealtimeClockTimer final : public kt::WroughtComponent {
  private:
   using Clock = std::chrono::steady_clock;
 
-  void onInit() override;
   void onTerminate() override;
 
   void set(uint64_t ticks);

@@ -79,16 +79,11 @@ void TALAX_UART::onBuilt() {
   }
 }
 
-void TALAX_UART::setUp() {
-  data_ = 0;
-  toTransmit_ = 0;
-  writeControl(0);
-  writeBaudDivisor(16);
-}
-
 void TALAX_UART::onReset(int) {
   transmitFull_ = receiveFull_ = receiveOverrun_ = false;
-  setUp();
+  data_ = toTransmit_ = 0;
+  writeControl(0);
+  writeBaudDivisor(16);
   clearInterrupts(0xFF);
   openFiles();
 }

@@ -23,7 +23,6 @@ class TALAX_UART final : public kt::WroughtComponent {
   enum Interrupt : uint32_t { Transmitted, Received, TransmitOverrun, ReceiveOverrun };
 
   void onBuilt() override;
-  void onInit() override { setUp(); }
   void onReset(int level) override;
   void onDisconnect() override;
   void onTerminate() override { closeFiles(); }
@@ -36,7 +35,6 @@ class TALAX_UART final : public kt::WroughtComponent {
   void clearInterrupts(uint8_t value);
   void writeBaudDivisor(uint8_t value);
 
-  void setUp();
   void startTimer();
   uint32_t characterTime();
   void transmit();
@@ -74,7 +72,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t data_ = 0;  // what software wrote or read last
   uint32_t control_ = 0;
   uint32_t interrupts_ = 0;
-  uint32_t baudDivisor_ = 0;
+  uint32_t baudDivisor_ = 16;
   uint8_t toTransmit_ = 0;
   uint8_t received_ = 0;  // apart from what is written meanwhile
   uint32_t silence_ = 0;  // character times in which nothing moved

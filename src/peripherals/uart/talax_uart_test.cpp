@@ -1,7 +1,5 @@
 #include "peripherals/uart/talax_uart.h"
 
-#include <cstdio>
-#include <deque>
 #include <fstream>
 #include <sstream>
 

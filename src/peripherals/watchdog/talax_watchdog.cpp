@@ -8,7 +8,6 @@
 namespace {
 
 constexpr uint32_t kUnlock = 0x1ACCE551;  // what drivers write to the lock register
-constexpr uint32_t kLongest = 0xFFFFFFFF;
 
 }  // namespace
 
@@ -31,11 +30,7 @@ const kt::ComponentType& TALAX_Watchdog::type() {
                 {"clk_in", "clocktimer.clk_in"},
                 {"clocktimer.timer_callback", &T::expire},
                 {&T::timer, "clocktimer.timer_control"}},
-      .registers = {{
-                        0x000,
-                        "TALAX_WDOG_Load",
-                        kt::readsWrites(&T::load_, &T::unlessLocked<&T::writeLoad>),
-                    },
+      .registers = {{0x000, "TALAX_WDOG_Load", kt::readsWrites(&T::load_, &T::unlessLocked<&T::writeLoad>)},
                     {0x004, "TALAX_WDOG_VALUE", kt::reads(&T::remaining)},
                     {0x008, "TALAX_WDOG_CONTROL",
                      kt::readsWrites(&T::readControl, &T::unlessLocked<&T::writeControl>)},
@@ -51,13 +46,9 @@ const kt::ComponentType& TALAX_Watchdog::type() {
   return type;
 }
 
-void TALAX_Watchdog::clear() {
+void TALAX_Watchdog::onReset(int) {
   load_ = kLongest;
   interrupt_ = interruptEnable_ = resetPending_ = resetEnable_ = locked_ = testMode_ = 0;
-}
-
-void TALAX_Watchdog::onReset(int) {
-  clear();
   timer.set(load_);
   updateInterrupt();
   updateReset();

@@ -15,11 +15,11 @@ class TALAX_Watchdog final : public kt::WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
  private:
-  void onInit() override { clear(); }
+  static constexpr uint32_t kLongest = 0xFFFFFFFF;
+
   void onReset(int level) override;
   void setResetInput(kt::Signal::State state);
 
-  void clear();
   void reload();
   uint32_t expire();
   void updateInterrupt();
@@ -49,7 +49,7 @@ class TALAX_Watchdog final : public kt::WroughtComponent {
   kt::Signal reset_in;
   kt::TimerControl timer;
 
-  uint32_t load_ = 0;
+  uint32_t load_ = kLongest;
   uint32_t interrupt_ = 0;
   uint32_t interruptEnable_ = 0;  // and the counter's
   uint32_t resetPending_ = 0;
