@@ -122,7 +122,10 @@ void TALAX_UART::writeState(uint8_t value) {
 }
 
 void TALAX_UART::writeControl(uint8_t value) {
+  const bool toldOfInput = isEnabled(Received);
   control_ = value;
+  // What came before holds the rest back, so software must hear of it.
+  if (receiveFull_ && !toldOfInput) raise(Received);
   if (control_ & (kTransmitEnable | kReceiveEnable)) {
     startTimer();
   } else {
@@ -165,6 +168,8 @@ void TALAX_UART::raise(Interrupt interrupt) {
 }
 
 void TALAX_UART::clearInterrupts(uint8_t value) {
+  // Software may read a character and then clear its interrupt, when the next one has come already.
+  if (receiveFull_ && value >> Received & 1 && std::exchange(receivedNext_, false)) value &= ~(1 << Received);
   interrupts_ &= ~value;
   for (const Interrupt interrupt : {ReceiveOverrun, TransmitOverrun, Received, Transmitted}) {
     if (!(interrupts_ >> interrupt & 1)) line(interrupt).drive(false);
@@ -203,6 +208,7 @@ void TALAX_UART::receive() {
   if (input & kNoCharacter) return;
   silence_ = 0;
   received_ = input & 0xFF;
+  receivedNext_ = !receiveFull_ && interrupts_ >> Received & 1;
   if (receiveFull_) {
     receiveOverrun_ = true;
     raise(ReceiveOverrun);

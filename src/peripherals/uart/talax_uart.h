@@ -78,6 +78,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t silence_ = 0;  // character times in which nothing moved
   bool transmitFull_ = false;
   bool receiveFull_ = false;
+  bool receivedNext_ = false;    // while the interrupt of the character before was still pending
   bool receiveOverrun_ = false;  // nothing more is received until the target has taken note
 
   struct CloseFile {

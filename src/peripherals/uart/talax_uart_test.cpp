@@ -135,6 +135,22 @@ TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
   EXPECT_EQ(uart.read(Data), 'b');
 }
 
+TEST(TALAX_UART, tellsSoftwareOfEveryCharacterItReads) {
+  UartBench uart;
+  SignalProbe received(uart.port<kt::Signal>("rxInt"));
+  uart.write(Control, 2);
+  uart.typed = "abc";
+  uart.passCharacters(9);
+  uart.write(Control, 0xA);
+  EXPECT_TRUE(received.isActive) << "one came before software wanted to hear of it";
+  for (const char character : {'a', 'b', 'c'}) {
+    EXPECT_EQ(uart.read(Data), character);
+    uart.passCharacters(1);
+    uart.write(Interrupts, 2);
+    EXPECT_EQ(received.isActive, character != 'c') << "the next one has come before this one's was cleared";
+  }
+}
+
 TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   const kt::TestFolder folder;
   const std::string in = folder / "in", out = folder / "out";
