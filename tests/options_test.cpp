@@ -109,6 +109,14 @@ TEST_F(Options, WhatFailsFailsTheProgram) {
   }
 }
 
+TEST_F(Options, AFullDiskFailsTheProgram) {
+  const std::string program = (kt::programPath().parent_path() / "kalu2").string();
+  for (const std::string arguments : {"firmware/atomics.elf", "--list-instances", "--help"}) {
+    const int status = std::system((program + " " + arguments + " >/dev/full 2>&1").c_str());
+    EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
+  }
+}
+
 TEST_F(Options, ListingsShareAFile) {
   const std::string file = folder / "lists";
   EXPECT_EQ(run({"--list-instances", "--list-memory", "-o", file}).status, 0);
@@ -149,10 +157,11 @@ TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
       {{"--log", "/dev/full"}, "--log: cannot write to '/dev/full'"},
   };
   for (auto [arguments, complaint] : cases) {
-    arguments.insert(arguments.begin(), hello);
+    arguments.insert(arguments.begin(), "firmware/atomics.elf");
     const auto result = run(arguments);
     EXPECT_TRUE(has(result, complaint)) << complaint << " is missing in:\n" << result.output;
-    EXPECT_EQ(result.status, 3);
+    EXPECT_TRUE(has(result, "2000 and 2000"));
+    EXPECT_EQ(result.status, 1) << complaint;
   }
 }
 

@@ -1,5 +1,6 @@
 #include "runtime/console.h"
 
+#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -48,6 +49,12 @@ char receiveEvent() {
   return event;
 }
 
+/// False when the reader of a full pipe doesn't go on within a second.
+bool canPrint() {
+  pollfd output{STDOUT_FILENO, POLLOUT, 0};
+  return poll(&output, 1, 1000) != 0;
+}
+
 }  // namespace
 
 ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(stop)) {
@@ -72,11 +79,14 @@ void ConsoleControl::watch() {
   const char first = receiveEvent();
   if (first == kEnd) return;
   firstEvent_ = first;
+  // While nobody takes what it prints, the program stands still and can't come to its end either.
+  if (!canPrint()) _exit(first);
   say("\nStopping simulation...\n\n");
   if (!stop_()) _exit(first);
 
   const char second = receiveEvent();
   if (second == kEnd) return;
+  if (!canPrint()) _exit(second);
   if (second == 0) say("\nSimulation received Ctrl-C");
   if (second == 1) say("\nSimulation received Ctrl-Break");
   say("\nTerminating simulation...\n\n");

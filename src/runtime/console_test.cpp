@@ -1,5 +1,6 @@
 #include "runtime/console.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -65,6 +66,21 @@ TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
     for (;;) pause();
   };
   EXPECT_EXIT(build(), testing::ExitedWithCode(2), "");
+}
+
+TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessWhoseOutputNobodyTakes) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto standStill = [] {
+    int ends[2];
+    if (pipe2(ends, O_NONBLOCK)) return;
+    while (write(ends[1], "", 1) > 0) {
+    }
+    dup2(ends[1], STDOUT_FILENO);
+    ConsoleControl console([] { return true; });
+    std::raise(SIGTERM);
+    for (;;) pause();
+  };
+  EXPECT_EXIT(standStill(), testing::ExitedWithCode(2), "");
 }
 
 }  // namespace

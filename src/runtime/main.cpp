@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
@@ -139,7 +140,8 @@ bool guarded(Step step) {
 int exitCode(bool failed, bool modelExitCode) {
   const auto& engine = scx::getSimulationEngine();
   const bool errors = failed || sc_core::sc_report_handler::get_count(sc_core::SC_ERROR) ||
-                      sc_core::sc_report_handler::get_count(sc_core::SC_FATAL) || engine.getModelErrorCount();
+                      sc_core::sc_report_handler::get_count(sc_core::SC_FATAL) ||
+                      engine.getModelErrorCount() || !scx::getReportHandler().hasWholeLog();
   int code = errors ? EXIT_FAILURE : EXIT_SUCCESS;
   if (modelExitCode) {
     for (const auto& [given, component, kind, reason] : engine.getModelExitRecords()) {
@@ -174,6 +176,13 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   return console.exitCode().value_or(exitCode(!good, startup.modelExitCode));
 }
 
+/// A full disk may have swallowed what was printed, and scripts shall not take that for success.
+int unlessOutputIsLost(int status) {
+  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return status;
+  std::cerr << "ERROR: could not write all output to <stdout>\n";
+  return std::max(status, EXIT_FAILURE);
+}
+
 }  // namespace
 
 int sc_main(int argc, char* argv[]) {
@@ -184,8 +193,8 @@ int sc_main(int argc, char* argv[]) {
   std::vector<std::string> arguments(argv, argv + argc);
   try {
     const StartupOptions startup(arguments);
-    return simulate(startup, arguments);
+    return unlessOutputIsLost(simulate(startup, arguments));
   } catch (const scx::ProgramEnd& end) {
-    return end.status;
+    return unlessOutputIsLost(end.status);
   }
 }

@@ -28,7 +28,7 @@ const Target* findProcessor(const DebugTargets& targets, const std::string& inst
   if (!instance.empty()) return targets.find(instance);
   const auto processors = targets.processors();
   if (processors.size() == 1) return processors[0];
-  getReportHandler().warning(texts.title, "%s", processors.empty() ? texts.none : texts.several);
+  getReportHandler().error(texts.title, "%s", processors.empty() ? texts.none : texts.several);
   return nullptr;
 }
 
@@ -38,13 +38,13 @@ void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) 
   const char* name = target.info.instanceName.c_str();
   const auto spaces = eslapi::readMemorySpaces(*target.debugView);
   if (spaces.empty()) {
-    report.warning(kTitle, "'%s': instance does not have any memory\n", name);
+    report.error(kTitle, "'%s': instance does not have any memory\n", name);
     return;
   }
   const auto* space = dump.memorySpace.empty() ? &spaces[0] : findMemorySpace(spaces, dump.memorySpace);
   if (!space) {
-    report.warning(kTitle, "Failed to dump memory from instance '%s': memory space '%s' is not found\n", name,
-                   dump.memorySpace.c_str());
+    report.error(kTitle, "Failed to dump memory from instance '%s': memory space '%s' is not found\n", name,
+                 dump.memorySpace.c_str());
     return;
   }
   std::ofstream out(dump.file, std::ios::binary | std::ios::trunc);
@@ -82,9 +82,9 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
     if (!target) {
       const auto processors = targets.processors();
       if (!instance.empty())
-        report.warning(kTexts.title, "target instance %s not found, did you mean %s?",
-                       kt::quote(instance).c_str(),
-                       processors.empty() ? "" : processors[0]->info.instanceName.c_str());
+        report.error(kTexts.title, "target instance %s not found, did you mean %s?",
+                     kt::quote(instance).c_str(),
+                     processors.empty() ? "" : processors[0]->info.instanceName.c_str());
       continue;
     }
     trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
@@ -92,9 +92,9 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
     const std::string error = setBreakpoint(*target->debugView, address, thread);
     if (error.empty()) continue;
     trace("bptSet(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
-    report.warning(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
-                   static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                   error.c_str());
+    report.error(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
+                 static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                 error.c_str());
   }
 }
 
@@ -108,16 +108,16 @@ void setStartAddresses(const DebugTargets& targets, const std::vector<RunSetting
     const Target* target = findProcessor(targets, instance, kTexts);
     if (!target) {
       if (!instance.empty())
-        report.warning(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
+        report.error(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
       continue;
     }
     trace("setPC(addr_=%#llx)", static_cast<unsigned long long>(address));
     const std::string error = setProgramCounter(*target->debugView, address);
     if (error.empty()) continue;
     trace("setPC(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
-    report.warning(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
-                   static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                   error.c_str());
+    report.error(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
+                 static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
+                 error.c_str());
   }
 }
 
@@ -130,7 +130,7 @@ void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings
     if (const Target* target = findProcessor(targets, dump.instance, kTexts))
       writeMemoryDump(*target, dump);
     else if (!dump.instance.empty())
-      getReportHandler().warning(kTexts.title, "target instance '%s' not found", dump.instance.c_str());
+      getReportHandler().error(kTexts.title, "target instance '%s' not found", dump.instance.c_str());
   }
 }
 

@@ -21,9 +21,8 @@ constexpr Trace trace("ExportedVirtualSubsystem");
 /// A target of the embedding program loads in its own way.
 void loadOutside(const DebugTargets::Target& target, const std::string& file) {
   if (const auto status = target.debugView->KUMOExecLoadApplication(file.c_str(), true, false, nullptr)) {
-    getReportHandler().warning(kApplicationTitle, "'%s': target instance '%s': %s", file.c_str(),
-                               target.info.instanceName.c_str(),
-                               errorText(*target.debugView, status).c_str());
+    getReportHandler().error(kApplicationTitle, "'%s': target instance '%s': %s", file.c_str(),
+                             target.info.instanceName.c_str(), errorText(*target.debugView, status).c_str());
   }
 }
 
@@ -74,8 +73,8 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
     Targets all = targets_.processors();
     std::erase_if(all, [](const auto* target) { return target->isFromOutside; });
     if (all.empty())
-      report.warning(("load " + what + " failed").c_str(), "'%s': no instance found to load %s", file.c_str(),
-                     what.c_str());
+      report.error(("load " + what + " failed").c_str(), "'%s': no instance found to load %s", file.c_str(),
+                   what.c_str());
     return all;
   }
   std::string_view path = instance;
@@ -92,13 +91,13 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
       if (found.empty())
         if (const auto* outside = targets_.findOutside(instance)) found.push_back(outside);
     } catch (const std::runtime_error& badPattern) {
-      report.warning("target instance not found", "'%s': %s", fullPath.c_str(), badPattern.what());
+      report.error("target instance not found", "'%s': %s", fullPath.c_str(), badPattern.what());
       return {};
     }
   }
   if (found.empty())
-    report.warning("target instance not found", "'%s' (%s: '%s')", fullPath.c_str(), what.c_str(),
-                   file.c_str());
+    report.error("target instance not found", "'%s' (%s: '%s')", fullPath.c_str(), what.c_str(),
+                 file.c_str());
   return found;
 }
 
@@ -117,22 +116,22 @@ void ProgramLoader::load(const Application& request) {
   std::array<char, 1024> response{};
   if (auto status = loader.KUMOXfaceBypass(uint32_t(command.size() + 1), command.c_str(), response.size(),
                                            response.data())) {
-    report.warning(kApplicationTitle, "'%s' (instance '%s'):\n%s", file, loaderName,
-                   errorText(loader, status).c_str());
+    report.error(kApplicationTitle, "'%s' (instance '%s'):\n%s", file, loaderName,
+                 errorText(loader, status).c_str());
     return;
   }
   trace("loadApplication(): '%s' on '%s' done", command.c_str(), loaderName);
   if (targets.size() == 1) return;
   auto pc = readProgramCounter(loader);
   if (!pc) {
-    report.warning(kApplicationTitle, "'%s' (instance '%s'): cannot read PC", file, loaderName);
+    report.error(kApplicationTitle, "'%s' (instance '%s'): cannot read PC", file, loaderName);
     return;
   }
   for (size_t i = 1; i < targets.size() && breathe_(); ++i) {
     uint32_t written = 0;
     if (targets[i]->debugView->KUMORegWrite(1, &*pc, &written, false) || written != 1) {
-      report.warning(kApplicationTitle, "'%s' (instance '%s'): cannot write PC", file,
-                     targets[i]->info.instanceName.c_str());
+      report.error(kApplicationTitle, "'%s' (instance '%s'): cannot write PC", file,
+                   targets[i]->info.instanceName.c_str());
       return;
     }
     uint64_t address = 0;
@@ -154,7 +153,7 @@ void ProgramLoader::load(const Data& request) {
 
   const auto spaces = eslapi::readMemorySpaces(target);
   if (spaces.empty()) {
-    report.warning(kDataTitle, "'%s': instance '%s' has no memory", file, name);
+    report.error(kDataTitle, "'%s': instance '%s' has no memory", file, name);
     return;
   }
   const size_t colon = request.address.find(':');
@@ -162,20 +161,20 @@ void ProgramLoader::load(const Data& request) {
   const std::string addressText = request.address.substr(colon + 1);  // all of it when there is no colon
   const auto* space = colon == std::string::npos ? &spaces[0] : findMemorySpace(spaces, spaceName);
   if (!space) {
-    report.warning(kDataTitle, "'%s': instance '%s': memory space not found: '%s'", file, name,
-                   spaceName.c_str());
+    report.error(kDataTitle, "'%s': instance '%s': memory space not found: '%s'", file, name,
+                 spaceName.c_str());
     return;
   }
   size_t end = 0;
   const auto start = uint64_t(kt::parseInteger(addressText, &end));
   if (addressText.empty() || end != addressText.size()) {
-    report.warning(kDataTitle, "'%s': instance '%s': invalid address: '%s'", file, name, addressText.c_str());
+    report.error(kDataTitle, "'%s': instance '%s': invalid address: '%s'", file, name, addressText.c_str());
     return;
   }
 
   std::ifstream in(request.file, std::ios::binary);
   if (!in) {
-    report.warning(kDataTitle, "'%s': cannot open file", file);
+    report.error(kDataTitle, "'%s': cannot open file", file);
     return;
   }
   std::array<uint8_t, 512> chunk;
@@ -186,8 +185,8 @@ void ProgramLoader::load(const Data& request) {
     if (size == 0) break;
     uint32_t written = 0;
     if (target.KUMOMemWrite(address, size, 1, chunk.data(), &written, false) || written < size) {
-      report.warning(kDataTitle, "'%s': instance '%s': error writing to memory at address 0x%08llX", file,
-                     name, static_cast<unsigned long long>(address.location.addr));
+      report.error(kDataTitle, "'%s': instance '%s': error writing to memory at address 0x%08llX", file, name,
+                   static_cast<unsigned long long>(address.location.addr));
       break;
     }
     address.location.addr += size;

@@ -55,6 +55,11 @@ class scx_report_handler::Display {
     return actions & ~shown;
   }
 
+  bool hasWholeLog() {
+    flush();
+    return log_.good();
+  }
+
  private:
   struct Entry {
     std::string text;
@@ -142,6 +147,8 @@ scx_report_handler::~scx_report_handler() {
   current = nullptr;
   sc_core::sc_report_handler::set_handler(nullptr);
 }
+
+bool scx_report_handler::hasWholeLog() const { return display_->hasWholeLog(); }
 
 void scx_report_handler::set_verbosity(int level) { sc_core::sc_report_handler::set_verbosity_level(level); }
 

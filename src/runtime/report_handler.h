@@ -49,6 +49,9 @@ class scx_report_handler {
   [[gnu::format(printf, 3, 4)]] void error(ReportTitle title, const char* format, ...);
   [[gnu::format(printf, 3, 4)]] void fatal(ReportTitle title, const char* format, ...);
 
+  /// False when the log file couldn't take all that was reported so far.
+  bool hasWholeLog() const;
+
  private:
   class Display;
   static void take(const sc_core::sc_report& report, const unsigned& actions);
