@@ -30,7 +30,7 @@ Core::Core(Surroundings& surroundings, uint8_t hotRuns)
   for (Context*& one : contexts_) one = context++;
   contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
   contexts_[machineWithUserData]->codePrivileged = true;
-  forgetCode();
+  for (Context* one : contexts_) one->jump(0).pc = kNoAddress;  // the zeros of the others match no address
   reset(0);
 }
 
@@ -80,10 +80,15 @@ Stop Core::run(int64_t budget) {
 
 Stop Core::step() {
   if (const Stop stop = settle(); stop != Stop::Budget) return stop;
-  const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
-  Op single[operationsFor(1)];
-  bool lasting = true;
-  if (decode(pc, 1, single, lasting)) enter(single, 0);
+  const uint32_t at = pc;
+  const bool passes = at == passBreakpointAt_;  // not when an interrupt has led elsewhere
+  if (const Op* known = passes ? nullptr : findDecoded(at, 1)) {
+    enter(known, 0);
+  } else if (pc == at) {
+    Op single[operationsFor(1)];
+    bool lasting = true;
+    if (decode(at, 1, single, lasting)) enter(single, 0);
+  }
   if (passes) passBreakpointAt_ = kNoAddress;
   return settle();
 }

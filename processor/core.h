@@ -261,6 +261,7 @@ class Core {
   // Decoded code.
   bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
   const Op* findBlock(uint32_t address);
+  const Op* findDecoded(uint32_t address, int limit);
   /// How much room decode() needs.
   static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
@@ -310,7 +311,8 @@ class Core {
   Context* context_ = nullptr;
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
-  std::unordered_map<uint32_t, const Op*> blocks_;  // by address, which is odd for machine mode
+  // By address, which is odd for machine mode, and above it the limit that decode() was given.
+  std::unordered_map<uint64_t, const Op*> decoded_;
   static constexpr size_t kOpCapacity = 1 << 20;
   std::unique_ptr<Op[]> ops_;
   size_t opsUsed_ = 0;

@@ -88,21 +88,26 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
 const Core::Op* Core::findBlock(uint32_t address) {
   Context::JumpTarget& known = context_->jump(address);
   if (known.pc == address) return known.op;
-  const Op*& block = blocks_[address | context_->codePrivileged];
-  if (!block) {
-    if (opsUsed_ + operationsFor(kLongestBlock) > kOpCapacity) {
-      codeIsStale_ = leave_ = true;
-      return nullptr;
-    }
-    bool lasting = true;
-    const int count = decode(address, kLongestBlock, &ops_[opsUsed_], lasting);
-    if (!count || !lasting) return nullptr;
-    block = &ops_[opsUsed_];
-    if (translator_ && !refinements_.areInUse()) countRuns(ops_[opsUsed_]);
-    opsUsed_ += count;
-  }
-  known = {address, block};
+  const Op* block = findDecoded(address, kLongestBlock);
+  if (block) known = {address, block};
   return block;
+}
+
+/// The same, of up to `limit` instructions.
+const Core::Op* Core::findDecoded(uint32_t address, int limit) {
+  const Op*& known = decoded_[uint64_t(limit) << 32 | address | context_->codePrivileged];
+  if (known) return known;
+  if (opsUsed_ + operationsFor(limit) > kOpCapacity) {
+    codeIsStale_ = leave_ = true;
+    return nullptr;
+  }
+  bool lasting = true;
+  Op* const first = &ops_[opsUsed_];
+  const int count = decode(address, limit, first, lasting);
+  if (!count || !lasting) return nullptr;
+  if (limit > 1 && translator_ && !refinements_.areInUse()) countRuns(*first);
+  opsUsed_ += count;
+  return known = first;
 }
 
 /// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
@@ -185,12 +190,12 @@ void Core::translate(const Op* block) {
 void Core::forgetCode() {
   codeIsStale_ = false;
   if (translator_) translator_->forget();
-  blocks_.clear();
+  for (const auto& [key, block] : decoded_)
+    for (Context* one : contexts_) one->jump(static_cast<uint32_t>(key)).pc = kNoAddress;
+  decoded_.clear();
   codePages_.clear();
   opsUsed_ = 0;
   copyLoops_.clear();
-  for (Context* one : contexts_)
-    for (Context::JumpTarget& jump : one->jumps) jump.pc = kNoAddress;
 }
 
 }  // namespace pexim

@@ -16,7 +16,7 @@ struct Core::Context {
     const Op* op;
   };
   static constexpr uint32_t kPageBits = 12, kPageSize = 1 << kPageBits;
-  static constexpr size_t kRememberedJumps = 4096;
+  static constexpr size_t kRememberedJumps = 1 << 16;
 
   JumpTarget& jump(uint32_t pc) { return jumps[(pc >> 1) % kRememberedJumps]; }
 
