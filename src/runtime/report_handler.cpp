@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iostream>
 #include <string>
+#include <string_view>
 #include <systemc>
 #include <thread>
 
@@ -19,10 +20,10 @@ namespace {
 
 scx_report_handler* current = nullptr;
 
-// The name of a source file as it stands in the repository.
+/// The name of a source file as it stands in the repository, which may lie in a folder "src" itself.
 const char* withoutDirectories(const char* file) {
-  const char* source = std::strstr(file, "src/");
-  return source ? source : file;
+  const size_t source = std::string_view(file).rfind("src/");
+  return source == std::string_view::npos ? file : file + source;
 }
 
 }  // namespace
