@@ -31,6 +31,9 @@ Outcome run(const std::string& arguments) {
   return run;
 }
 
+/// A path as the shell takes it, whatever stands in it.
+std::string quote(const std::string& path) { return "'" + path + "'"; }
+
 struct Program {
   const char* arguments;
   const char* prints;
@@ -84,7 +87,7 @@ TEST(Programs, UseFastMemory) {
   const std::string file = folder / "fast.cfg";
   const auto runWith = [&](const std::string& lines) {
     std::ofstream(file) << lines;
-    return run("firmware/atomics.elf --fast-ram " + file);
+    return run("firmware/atomics.elf --fast-ram " + quote(file));
   };
   for (const char* whose : {"D", "A"}) {
     const Outcome result = runWith(std::string("T\n+38000000 4000000\nM cpu0\n") + whose);
@@ -99,9 +102,9 @@ TEST(Programs, UseFastMemory) {
 
 TEST(Programs, GoOnFromACheckpoint) {
   const kt::TestFolder folder;
-  const Outcome first = run("firmware/timers.elf --stat --simlimit 0.0035 -s " + folder.path.string());
+  const Outcome first = run("firmware/timers.elf --stat --simlimit 0.0035 -s " + quote(folder.path));
   EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
-  const Outcome second = run("--stat -r " + folder.path.string());
+  const Outcome second = run("--stat -r " + quote(folder.path));
   EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
   EXPECT_EQ(second.exitCode, 0);
 
@@ -130,15 +133,15 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
   const std::string input = folder / "input";
   ASSERT_EQ(mkfifo(input.c_str(), 0600), 0);
   const int silence = open(input.c_str(), O_RDWR);
-  const std::string output = folder / "output";
+  const std::string output = quote(folder / "output");
   const Outcome stopped =
-      run("processor/programs/O2/console.elf -s " + folder.path.string() + " <" + input + " >" + output +
+      run("processor/programs/O2/console.elf -s " + quote(folder.path) + " <" + quote(input) + " >" + output +
           " 2>&1 & until grep -q '^> ' " + output + "; do sleep 0.1; done; kill $!; wait $!; code=$?; cat " +
           output + "; exit $code #");
   close(silence);
   EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't met an end of its input
   EXPECT_EQ(stopped.exitCode, 2);
-  const Outcome resumed = run("-r " + folder.path.string() + " <<'END' 2>&1\none\nEND\nexit $? #");
+  const Outcome resumed = run("-r " + quote(folder.path) + " <<'END' 2>&1\none\nEND\nexit $? #");
   EXPECT_TRUE(resumed.output.ends_with(std::string("one\na\0b", 7))) << resumed.output;
   EXPECT_EQ(resumed.exitCode, 0);
 }
