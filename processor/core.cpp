@@ -23,7 +23,7 @@ enum ContextIndex { userContext, machineContext, machineWithUserData };
 Core::Core(Surroundings& surroundings, uint8_t hotRuns)
     : surroundings_(surroundings),
       ops_(new Op[kOpCapacity]),
-      translator_(Translator::create(*this)),
+      translator_(hotRuns ? Translator::create(*this) : nullptr),
       hotRuns_(hotRuns) {
   contextMemory_ = kt::HostPages(contexts_.size() * sizeof(Context));
   auto* context = reinterpret_cast<Context*>(contextMemory_.data());

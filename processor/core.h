@@ -77,8 +77,9 @@ class Core {
   /// No instruction and no reserved word stands at an odd address.
   static constexpr uint32_t kNoAddress = 1;
 
-  /// A block that has run `hotRuns` times gets code of its own.
-  explicit Core(Surroundings& surroundings, uint8_t hotRuns = 250);
+  static constexpr uint8_t kHotRuns = 250;
+  /// A block that has run `hotRuns` times gets code of its own; with 0, none does.
+  explicit Core(Surroundings& surroundings, uint8_t hotRuns = kHotRuns);
   ~Core();
   Core(const Core&) = delete;
 

@@ -1,13 +1,11 @@
 #include "processor.h"
 
 #include <algorithm>
-#include <cstring>
-#include <stdexcept>
 #include <utility>
 
 #include "components/checkpoint.h"
-#include "components/core_control.h"
 #include "processor_view.h"
+#include "register_watch.h"
 #include "saved_state.h"
 #include "time/frequency.h"
 
@@ -206,10 +204,10 @@ void Processor::loadProgram(const Program& program, const std::string& name) {
   for (const Program::Segment& segment : program.segments) {
     const auto* data = reinterpret_cast<const uint8_t*>(segment.data.data());
     if (view().writeMemory(segment.address, {data, segment.data.size()}, 8) != segment.data.size()) {
-      char address[12];
-      std::snprintf(address, sizeof address, "0x%08x", segment.address);
-      throw kt::ProgramError(kt::ProgramError::Kind::Faulty, "'" + name + "' has a segment at " + address +
-                                                                 ", where the board has no memory for it");
+      throw kt::ProgramError(
+          kt::ProgramError::Kind::Faulty,
+          kt::formatText("'%s' has a segment at 0x%08x, where the board has no memory for it", name.c_str(),
+                         segment.address));
     }
   }
   restart();

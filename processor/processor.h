@@ -8,10 +8,11 @@
 #include <string>
 
 #include "bus_access.h"
+#include "components/core_control.h"
 #include "console.h"
 #include "elf_file.h"
+#include "framework/global_data.h"
 #include "performance.h"
-#include "register_watch.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"
 
@@ -30,7 +31,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   explicit Processor(const kt::Creation& creation);
   ~Processor() override;
 
-  Core core{*this};
+  Core core{*this, kt::getGlobalData().optLevel ? Core::kHotRuns : uint8_t{0}};
   BusAccess bus;
 
   Console& console() { return *console_; }

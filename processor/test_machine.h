@@ -13,7 +13,7 @@ namespace pexim {
 
 class TestMachine : private Surroundings, private Host {
  public:
-  explicit TestMachine(uint8_t hotRuns = 250) : core(*this, hotRuns) {}
+  explicit TestMachine(uint8_t hotRuns = Core::kHotRuns) : core(*this, hotRuns) {}
 
   static constexpr uint32_t kOutside = 0x60000000;
 

@@ -6,12 +6,9 @@
 namespace kt {
 
 struct GlobalData {
-  uint32_t optLevel = 1;  // how hard a processor model translates its target's code
+  uint32_t optLevel = 1;  // how hard a processor model translates its target's code; 0: not at all
 };
 
-inline GlobalData& getGlobalData() {
-  static GlobalData data;
-  return data;
-}
+GlobalData& getGlobalData();
 
 }  // namespace kt
