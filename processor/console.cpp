@@ -32,19 +32,18 @@ void Console::flush() {
 
 void Console::handOut(std::string_view text) {
   if (output && output(stream_, text)) return;
-  auto& host = kt::HostConsole::instance();
   if (debuggers_.anyFor(eslapi::KUMO_CB_AppliOutput)) {
-    if (!tellDebuggers(text)) host.write(text);
+    if (!tellDebuggers(text)) kt::writeToHostConsole(text);
     return;
   }
   // Those without a console of their own get texts, which a zero byte would end.
   while (!text.empty()) {
     const size_t zero = text.find('\0');
     const std::string_view piece = text.substr(0, zero);
-    if (!piece.empty() && !tellDebuggers(piece)) host.write(piece);
+    if (!piece.empty() && !tellDebuggers(piece)) kt::writeToHostConsole(piece);
     text.remove_prefix(piece.size());
     if (text.empty()) break;
-    host.write(text.substr(0, 1));
+    kt::writeToHostConsole(text.substr(0, 1));
     text.remove_prefix(1);
   }
 }
@@ -61,7 +60,7 @@ std::optional<size_t> Console::read(std::span<char> buffer) {
   const auto count = askOthers(buffer);
   // Who had nothing yet when the simulation was to stop hasn't told of an end.
   if (count.value_or(0) == 0 && kt::TaskQueue::instance().isStopping()) return {};
-  return count ? std::min(*count, buffer.size()) : kt::HostConsole::instance().read(buffer);
+  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer);
 }
 
 /// Nothing if neither a client nor a debugger takes part.

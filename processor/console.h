@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "components/view/kumo_base.h"
+#include "components/view/debuggers.h"
 
 namespace pexim {
 
@@ -17,7 +17,7 @@ namespace pexim {
 /// them is asked only when those before it have left the matter to it.
 class Console {
  public:
-  explicit Console(kt::KUMOBase::CallbackObj& debuggers) : debuggers_(debuggers) {}
+  explicit Console(kt::Debuggers& debuggers) : debuggers_(debuggers) {}
 
   /// The service of a client. `output` answers whether it took the text, `input` how many characters there
   /// are, 0 at the end; nothing leaves it to the next.
@@ -44,7 +44,7 @@ class Console {
   bool tellDebuggers(std::string_view text);
   std::optional<size_t> askOthers(std::span<char> buffer);
 
-  kt::KUMOBase::CallbackObj& debuggers_;
+  kt::Debuggers& debuggers_;
   std::string text_;
   uint32_t stream_ = 0;  // that the text belongs to
 };

@@ -22,31 +22,8 @@ bool hasInput() {
   return poll(&input, 1, 0) != 0;
 }
 
-}  // namespace
-
-HostConsole& HostConsole::instance() {
-  static HostConsole console;
-  return console;
-}
-
-void HostConsole::write(std::string_view bytes) {
-  std::fwrite(bytes.data(), 1, bytes.size(), stdout);
-  std::fflush(stdout);
-}
-
-std::optional<size_t> HostConsole::read(std::span<char> buffer) {
-  if (buffer.empty()) return 0;
-  if (!hasInput()) waitForInput();
-  while (hasInput()) {
-    const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
-    if (count >= 0) return static_cast<size_t>(count);
-    if (errno != EINTR && errno != EAGAIN) return 0;
-  }
-  return {};
-}
-
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
-void HostConsole::waitForInput() {
+void waitForInput() {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
@@ -60,6 +37,24 @@ void HostConsole::waitForInput() {
   tasks.serveUntil([&] { return came || tasks.isStopping(); });
   const uint64_t one = 1;
   if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
+}
+
+}  // namespace
+
+void writeToHostConsole(std::string_view bytes) {
+  std::fwrite(bytes.data(), 1, bytes.size(), stdout);
+  std::fflush(stdout);
+}
+
+std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
+  if (buffer.empty()) return 0;
+  if (!hasInput()) waitForInput();
+  while (hasInput()) {
+    const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
+    if (count >= 0) return static_cast<size_t>(count);
+    if (errno != EINTR && errno != EAGAIN) return 0;
+  }
+  return {};
 }
 
 }  // namespace kt

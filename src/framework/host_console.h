@@ -8,22 +8,12 @@
 
 namespace kt {
 
-/// One for the process, and for its simulation thread.
-class HostConsole {
- public:
-  static HostConsole& instance();
+/// Writes bytes, zeros included, and doesn't keep them back.
+void writeToHostConsole(std::string_view bytes);
 
-  /// Writes bytes, zeros included, and doesn't keep them back.
-  void write(std::string_view bytes);
-
-  /// Waits for input, and meanwhile serves clients, debuggers and the window. Returns how many characters
-  /// came: a line from a terminal, what there is from elsewhere, 0 at the end; nothing when the simulation is
-  /// to stop first.
-  std::optional<size_t> read(std::span<char> buffer);
-
- private:
-  HostConsole() = default;
-  void waitForInput();
-};
+/// For the simulation thread: waits for input, and meanwhile serves clients, debuggers and the window.
+/// Returns how many characters came: a line from a terminal, what there is from elsewhere, 0 at the end;
+/// nothing when the simulation is to stop first.
+std::optional<size_t> readFromHostConsole(std::span<char> buffer);
 
 }  // namespace kt
