@@ -52,29 +52,28 @@ RouteTables& TransactionGenerator::routes(bool debug) {
   return *routes_[debug];
 }
 
-bool TransactionGenerator::readBurst(uint64_t address, void* data, int widthCode, uint32_t beats, bool debug,
-                                     uint8_t* beatResults) {
+template <class Access>
+bool TransactionGenerator::access(RouteTable<Access>& routes, uint64_t address, void* data, int widthCode,
+                                  uint32_t beats, uint8_t* beatResults) {
   DataTransferRecord record{.data = static_cast<uint8_t*>(data),
                             .beats = beats,
                             .widthCode = widthCode,
                             .beatResults = beatResults,
                             .extras = &extras_};
-  lastResult_ = routes(debug).read.access(address, record);
-  lastHost_ = record.directReadPtr;
+  lastResult_ = routes.access(address, record);
+  lastHost_ = Access::isRead ? record.directReadPtr : record.directWritePtr;
   return lastResult_ == Tx_Result::OK;
+}
+
+bool TransactionGenerator::readBurst(uint64_t address, void* data, int widthCode, uint32_t beats, bool debug,
+                                     uint8_t* beatResults) {
+  return access(routes(debug).read, address, data, widthCode, beats, beatResults);
 }
 
 bool TransactionGenerator::writeBurst(uint64_t address, const void* data, int widthCode, uint32_t beats,
                                       bool debug, uint8_t* beatResults) {
   // A record serves both directions; nothing writes to the data of a write.
-  DataTransferRecord record{.data = static_cast<uint8_t*>(const_cast<void*>(data)),
-                            .beats = beats,
-                            .widthCode = widthCode,
-                            .beatResults = beatResults,
-                            .extras = &extras_};
-  lastResult_ = routes(debug).write.access(address, record);
-  lastHost_ = record.directWritePtr;
-  return lastResult_ == Tx_Result::OK;
+  return access(routes(debug).write, address, const_cast<void*>(data), widthCode, beats, beatResults);
 }
 
 bool TransactionGenerator::readWithMetadata(uint64_t address, void* data, int widthCode, uint8_t* metadata,

@@ -119,7 +119,7 @@ class TransactionGenerator : public TransactionGeneratorBase {
 
  private:
   template <class Access>
-  bool access(uint64_t address, uint8_t* data, int widthCode, uint32_t beats, bool debug,
+  bool access(RouteTable<Access>& routes, uint64_t address, void* data, int widthCode, uint32_t beats,
               uint8_t* beatResults);
   void setAttribute(uint32_t bit, bool on);
   RouteTables& routes(bool debug);
