@@ -61,10 +61,9 @@ bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
 /// that isn't moved whole.
 template <class Byte, class Move>
 size_t inPages(uint32_t address, std::span<Byte> data, Move move) {
-  constexpr size_t kPageSize = 4096;
   for (size_t done = 0;;) {
     const uint32_t at = address + static_cast<uint32_t>(done);
-    const auto piece = data.subspan(done, std::min(data.size() - done, kPageSize - at % kPageSize));
+    const auto piece = data.subspan(done, std::min(data.size() - done, tq::kPageSize - at % tq::kPageSize));
     const size_t moved = move(at, piece);
     done += moved;
     if (moved < piece.size() || done == data.size()) return done;
@@ -190,7 +189,7 @@ KUMOReturn_t ProcessorView::KUMOXfaceBypass(uint32_t commandLength, const char* 
   if (command) {
     const std::string_view text(command, strnlen(command, commandLength));
     if (text.starts_with(steps)) {
-      const auto count = kt::parseNumber(std::string(text.substr(steps.size())));
+      const auto count = kt::parseNumber(text.substr(steps.size()));
       return count ? step(*count, true) : KUMO_STATUS_IllegalArgument;
     }
   }

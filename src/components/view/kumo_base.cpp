@@ -3,6 +3,9 @@
 #include <cstdio>
 #include <utility>
 
+#include "framework/numbers.h"
+#include "trace/system_trace.h"
+
 namespace kt {
 
 using namespace eslapi;
@@ -25,7 +28,8 @@ KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint
   const struct {
     std::string_view name;
     uint32_t revision;
-  } traces[] = {{"SystemTraceInterface1", 0}, {ComponentTrace::name, ComponentTrace::revision}};
+  } traces[] = {{KTTraceManager::name, KTTraceManager::revision},
+                {ComponentTrace::name, ComponentTrace::revision}};
   for (const auto& [name, revision] : traces) {
     if (wanted != name || minRev <= revision) continue;
     std::fprintf(stderr,
@@ -187,7 +191,7 @@ KUMOReturn_t KUMOBase::KUMOXfaceBypass(uint32_t commandLength, const char* comma
   if (follows("GetDWARFIndexForRegNumber:")) {
     if (!response) return KUMO_STATUS_IllegalArgument;
     const RegisterList& registers = declared().registers;
-    const uint32_t number = registers.find(uint32_t(std::strtoull(std::string(text).c_str(), nullptr, 0)));
+    const uint32_t number = registers.find(uint32_t(leadingNumber(text)));
     if (number == kNone) return KUMO_STATUS_ArgNotSupported;
     const Status status = answerNumber(registers[number].dwarfIndex, 5);
     if (status == KUMO_STATUS_OK) response[4] = '\0';
