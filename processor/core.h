@@ -9,7 +9,6 @@
 #include <memory>
 #include <set>
 #include <span>
-#include <string>
 #include <type_traits>
 #include <unordered_map>
 #include <vector>

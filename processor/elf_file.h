@@ -9,7 +9,6 @@
 
 namespace pexim {
 
-/// A program for this processor, read from an ELF file.
 struct Program {
   struct Segment {
     uint32_t address;             // physical: where the image stores it

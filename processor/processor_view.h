@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <string>
 
 #include "components/view/component_kumo.h"
 #include "core.h"

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "framework/text.h"
-
 namespace tq {
 
 namespace {

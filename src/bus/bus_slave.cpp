@@ -1,7 +1,5 @@
 #include "bus/bus_slave.h"
 
-#include <utility>
-
 #include "bus/far_atomic.h"
 #include "bus/fastmem/fast_ram_config.h"
 #include "bus/serve_bus.h"

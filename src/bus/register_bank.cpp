@@ -1,7 +1,5 @@
 #include "bus/register_bank.h"
 
-#include <algorithm>
-
 namespace tq {
 
 kt::WireEnd registers(RegisterRules rules, Range offsets) {

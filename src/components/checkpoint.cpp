@@ -4,8 +4,6 @@
 #include <fstream>
 #include <sstream>
 
-#include "framework/text.h"
-
 namespace cp {
 namespace {
 

@@ -1,6 +1,5 @@
 #include "framework/port.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <iostream>
 #include <vector>

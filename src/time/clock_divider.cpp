@@ -2,8 +2,6 @@
 
 #include <cinttypes>
 
-#include "framework/text.h"
-
 namespace kt {
 
 const ComponentType& ClockDivider::type() {

@@ -1,7 +1,6 @@
 // Counts ticks of a clock and calls its owner when they are over.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "framework/ports.h"

@@ -2,7 +2,6 @@
 // it don't reach the device.
 #pragma once
 
-#include <map>
 #include <string>
 
 #include "bus/bus_node.h"

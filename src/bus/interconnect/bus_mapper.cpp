@@ -1,7 +1,5 @@
 #include "bus/interconnect/bus_mapper.h"
 
-#include <utility>
-
 #include "bus/interconnect/intermediated_page.h"
 #include "bus/serve_bus.h"
 

@@ -1,4 +1,4 @@
-#include "components/view/interface.h"
+#include "components/view/records.h"
 
 #include <gtest/gtest.h>
 
