@@ -365,13 +365,13 @@ bool SimulationEngine::breathe() {
 
 void SimulationEngine::notify_running() {
   trace("notify_running()");
-  sorel_->timeChanged();
+  sorel_->timeChanged(true);
   ports_.tellRunning();
 }
 
 void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
-  sorel_->timeChanged();
+  sorel_->timeChanged(false);
   ports_.tellStopped();
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;

@@ -229,6 +229,37 @@ TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
   EXPECT_EQ(properties.at("componentName").toString(), "Other") << "though it stands in another place now";
 }
 
+/// Lets the simulation run from its first pause to another, and ends it there.
+struct ShortVisit final : scx_simcallback_if {
+  explicit ShortVisit(scx_simcontrol_if& controller) : controller(controller) {}
+  void notify_running() override { controller.stop(); }
+  void notify_stopped() override { ++pauses == 1 ? controller.run() : controller.shutdown(); }
+  scx_simcontrol_if& controller;
+  int pauses = 0;
+};
+
+TEST_F(Engine, TellsClientsWhenTimeStartsAndStops) {
+  engine().enableDebug(false, false, true);
+  engine().connect();
+  engine().init();
+  auto* sorelInterface = eslapi::obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
+  sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
+  std::vector<bool> told;
+  client.registerFunction("ec_time", [&](const sorel::SorelIncomingRequest& request) {
+    told.push_back(request.getArg<sorel::SorelValueMap>("fields").at("RUNNING").toBool());
+    return sorel::SorelValue();
+  });
+  const auto source = client.call<sorel::EventSourceInfo>(sorel::kEngineId, "event_getEventSource",
+                                                          {{"name", "SOREL_SIMULATION_TIME_EVENT"}});
+  client.call(sorel::kEngineId, "eventStream_create",
+              {{"evSrcId", source.evSrcId}, {"ecInstId", client.info().instId}, {"ecFunc", "ec_time"}});
+  ShortVisit visit(*controller);
+  controller->add_callback(visit);
+  sc_core::sc_start();
+  EXPECT_EQ(visit.pauses, 2);
+  EXPECT_EQ(told, (std::vector<bool>{true, false})) << "the first pause comes before the start";
+}
+
 TEST_F(Engine, RefusesAPluginThatComesTooLate) {
   engine().connect();
   engine().plugins.load("<<internal><DataPrefetch>>");

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "components/view/interface.h"
 #include "debug/sorel/global_instance.h"
@@ -38,8 +39,10 @@ class SorelControl final : public kt::KUSorelInterface {
   void stopServer();
 
   void announce(SimulationPhase phase);
-  /// Tells clients that time has started or stopped.
-  void timeChanged() { time_.notifySimulationTimeEvent(); }
+  /// Tells clients when time starts or stops. The pause before the first step is neither.
+  void timeChanged(bool isRunning) {
+    if (std::exchange(isRunning_, isRunning) != isRunning) time_.notifySimulationTimeEvent();
+  }
 
   /// The factory of a plug-in that speaks Sorel. Throws when its library can't be loaded.
   SorelPluginFactory& openPlugin(const std::string& path);
@@ -67,6 +70,7 @@ class SorelControl final : public kt::KUSorelInterface {
   sorel::SorelInstance instance_{&global_, "framework.SimulationEngine"};
   sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
+  bool isRunning_ = false;
   std::string simulationThread_;  // as clients read it
   bool expectsCallers_ = false;
   const kt::KTTraceManager* traces_ = nullptr;  // while components are to be seen
