@@ -9,6 +9,7 @@
 
 #include "components/checkpoint.h"
 #include "components/view/client.h"
+#include "debug/sorel/simulation_access.h"
 #include "framework/tasks.h"
 #include "framework/test_folder.h"
 #include "platform/top.h"
@@ -198,13 +199,20 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
 
 TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
   debug("processor/programs/O2/lockup.elf", [&] {
+    // A client saves it, and the engine finds it.
     const kt::TestFolder folder;
-    const cp::Files files(folder.path.string(), "cpu0");
+    const cp::Files files(folder.path.string(), engine().targets().find("cpu0")->info.instanceName);
+    auto* sorelInterface = obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
     auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
     std::string faults;
     const uint64_t start = cpu->KUMOGetPC();
     const uint32_t timer = memory(0x0200bff8);
-    kt::TaskQueue::instance().run([&] { faults = checkpoint->save(files); });
+    kt::TaskQueue::instance().run([&] {
+      sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
+      const auto instance = client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                                             {{"instName", "component.top.cpu0"}});
+      client.call(instance.instId, "checkpoint_save", {{"checkpointDir", folder.path.string()}});
+    });
     cpu->KUMOExecSingleStep(10000, true, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), 0x70000000u);

@@ -1,6 +1,7 @@
 #include "components/checkpoint.h"
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -16,6 +17,10 @@ std::string toText(const kt::JSONValue& value) {
 }
 
 }  // namespace
+
+std::string Files::path(std::string_view name) const {
+  return std::filesystem::path(directory_) / (object_ + "-" + std::string(name));
+}
 
 std::unique_ptr<std::istream> Files::read(std::string_view name) const {
   auto file = std::make_unique<std::ifstream>(path(name), std::ios::binary);

@@ -22,15 +22,13 @@ namespace cp {
 
 using Error = kt::JSONValue::SerializationException;
 
-/// The files of one object: "DIRECTORY/OBJECT-NAME".
+/// The files of one object: "DIRECTORY/OBJECT-NAME". An empty directory is the current one.
 class Files {
  public:
   Files(std::string directory, std::string object)
       : directory_(std::move(directory)), object_(std::move(object)) {}
 
-  std::string path(std::string_view name) const {
-    return directory_ + "/" + object_ + "-" + std::string(name);
-  }
+  std::string path(std::string_view name) const;
   /// An error that names the file when it can't be opened.
   std::unique_ptr<std::istream> read(std::string_view name) const;
   std::unique_ptr<std::ostream> write(std::string_view name) const;

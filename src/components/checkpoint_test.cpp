@@ -54,6 +54,7 @@ TEST_F(Checkpoints, KeepEveryKindOfValue) {
   EXPECT_EQ(other.queue, original.queue);
   EXPECT_EQ(other.keys, original.keys);
 
+  EXPECT_EQ(Files("", "beeper").path("root"), "beeper-root") << "in the current directory";
   std::ostringstream text;
   text << std::ifstream(folder / "board.beeper-root").rdbuf();
   EXPECT_LT(text.str().find("\"component\""), text.str().find("\"version\""));

@@ -39,7 +39,7 @@ std::optional<std::string> readProperty(KUMO& target, const std::string& name) {
   return status == KUMO_STATUS_OK ? std::optional<std::string>(text) : std::nullopt;
 }
 
-void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
+void publish(KUMO& target, const std::string& path, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
              SorelInstance& instance) {
   publishRegisters(target, instance);
   publishParameters(target, instance);
@@ -47,7 +47,7 @@ void publish(KUMO& target, const KUMOTargetInfo_t& info, const Scheduler& schedu
   publishMemorySpaces(target, instance);
   publishBreakpoints(target, scheduler, instance);
   publishCore(target, scheduler, instance);
-  publishCheckpoint(target, info.instanceName.str(), instance);
+  publishCheckpoint(target, path, instance);  // as the engine names it
   instance.properties["componentName"] = info.targetName.str();
   instance.properties["version"] = info.version.str();
   instance.properties["componentType"] = info.componentType.str();
@@ -115,14 +115,14 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     if (!target || (taken != known.end() && (!taken->second || info.executesSoftware))) continue;
     SorelInstance& instance =
         taken == known.end() ? make(path, target) : *std::exchange(taken->second, nullptr);
-    instance.describe = [&instance, &simulation, &scheduler, target, i, id = info.id,
+    instance.describe = [&instance, &simulation, &scheduler, target, path, i, id = info.id,
                          before = std::move(instance.describe)] {
       if (before) before();
       KUMOTargetInfo_t info;
       // Others before it may have gone since.
       for (uint32_t at = i + 1; at-- > 0 && !(readTargetInfo(simulation, at, info) && info.id == id);) {
       }
-      publish(*target, info, scheduler, instance);
+      publish(*target, path, info, scheduler, instance);
     };
   }
   for (size_t i = 0; i < traces.componentCount(); ++i) {
