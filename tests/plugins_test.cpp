@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "framework/test_folder.h"
+#include "plugins/plugin_manager.h"
 #include "runtime/program_runner.h"
 
 namespace {
@@ -77,6 +78,25 @@ TEST(Plugins, ShowTheirParameters) {
 
   const auto instances = run({"--list-instances", "--allow-debug-plugin", "--plugin", kExample});
   EXPECT_TRUE(has(instances.output, ": REPORT.exit_report ")) << instances.output;
+}
+
+TEST(Plugins, LetDebuggersChangeOnlyWhatMayChangeAtRunTime) {
+  kt::SimpleComponentRegistry components;
+  kt::PluginManager plugins(components);
+  for (const std::string& file : {kExample, kFaulty}) plugins.load(file);
+  plugins.instantiate();
+  const auto views = plugins.debugViews();
+  ASSERT_EQ(views.size(), 2u);
+  for (const auto& [name, view] : views) {
+    eslapi::KUMOParameterInfo_t info;
+    eslapi::KUMOFactoryErrorMessage_t error;
+    uint32_t count = 0;
+    ASSERT_EQ(view->KUMOGetParameters(0, 1, &count, &info), eslapi::KUMO_STATUS_OK);
+    eslapi::KUMOParameterValue_t value{.parameterID = info.id, .dataType = info.dataType, .intValue = 2};
+    EXPECT_EQ(view->KUMOSetParameters(1, &value, &error),
+              info.isRunTime ? eslapi::KUMO_STATUS_OK : eslapi::KUMO_STATUS_IllegalArgument)
+        << name;
+  }
 }
 
 TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {

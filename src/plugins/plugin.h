@@ -172,9 +172,12 @@ class GenericPluginFactory final : public PluginFactoryOf<P> {
     auto plugin = std::make_unique<P>();
     plugin->name_ = instanceName;
     this->setParameters(*plugin, count, values);
-    for (const auto& parameter : this->parameters_)
-      plugin->debugView.AddParameter(debugParameter(parameter, *plugin, parameter));
-    return plugin.release();
+    for (const auto& parameter : this->parameters_) {
+      DebugParameter shown = debugParameter(parameter, *plugin, parameter);
+      if (parameter.change == Change::AtStart) shown.access.write = nullptr;
+      plugin->debugView.AddParameter(std::move(shown));
+    }
+    return static_cast<GenericPlugin*>(plugin.release());  // which may offer other interfaces, too
   }
 };
 
