@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -287,13 +289,18 @@ uint64_t CommandLine::address(Text value, Text message) const {
 }
 
 std::string CommandLine::existingDirectory(Text directory) const {
-  if (!std::filesystem::is_directory(directory))
+  std::error_code none;
+  if (!std::filesystem::is_directory(directory, none))
     fail(": '" + directory + "': The input argument provided is not a directory");
   return directory;
 }
 
 void CommandLine::requireFile(Text file, Text message) const {
-  if (std::filesystem::is_directory(file) || !std::ifstream(file)) fail(message);
+  std::error_code none;
+  const bool isDirectory = std::filesystem::is_directory(file, none);
+  if (!isDirectory && std::ifstream(file)) return;
+  if (isDirectory || errno == ENOENT) fail(message);
+  fail(": '" + file + "': " + std::strerror(errno));
 }
 
 std::ofstream CommandLine::openOutput(Text option, Text file) const {

@@ -45,6 +45,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
     EXPECT_EQ(result.status, 1) << error;
   }
 
+  const std::string endless(5000, 'x');
   const Case valueErrors[] = {
       {{"--cpulimit", "1s"}, ": --cpulimit: invalid value.\n"},
       {{"--timelimit="}, ": --timelimit: invalid value.\n"},
@@ -72,6 +73,8 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"--plugin", "a=1|missing.so"}, ": 'a=1|missing.so': plug-in not found with path: missing.so\n"},
       {{"cpu0.elf"}, ": 'cpu0.elf': application file not found\n"},
       {{"-a", "cpu0=/"}, ": '/': application file not found\n"},
+      {{endless}, ": '" + endless + "': File name too long\n"},
+      {{"-s", endless}, ": '" + endless + "': The input argument provided is not a directory\n"},
       {{"--data", "f.bin@0x1000"}, ": 'f.bin': data file not found\n"},
       {{"-l", "-o", "/missing/file"}, ": --output: cannot open file for writing '/missing/file'\n"},
   };

@@ -342,11 +342,13 @@ void SimulationEngine::end() {
 
 void SimulationEngine::requestShutdown() {
   auto& tasks = kt::TaskQueue::instance();
-  tasks.endWaits();  // or a client that never answers could keep the run from its end
   if (tasks.isSimulationThread())
     shutdown();
   else
     tasks.post([this] { shutdown(); }, this);
+  // Or a client that never answers could keep the run from its end. Not before it has been told of that: it
+  // would run on without waiting for real time, thousands of times faster when the target sleeps.
+  tasks.endWaits();
 }
 
 void SimulationEngine::shutdown() {
