@@ -10,6 +10,7 @@
 #include <random>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "plugins/built_in.h"
@@ -97,7 +98,7 @@ void ExampleDataPrefetcher::reset() {
 void ExampleDataPrefetcher::access(uint64_t, uint64_t, uint64_t address, uint64_t context) {
   ++accesses_;
   const bool hit = memory_.isPresent(address, context, DataPrefetchMemoryInterface::kNoLevel);
-  if (hit) {
+  if (hit && address % kLineSize == 0) {  // where every prefetch starts
     if (const auto found = trackedStreams_.find(address); found != trackedStreams_.end()) {
       ++found->second->credits;
       ++useful_;
@@ -111,10 +112,10 @@ void ExampleDataPrefetcher::access(uint64_t, uint64_t, uint64_t address, uint64_
 /// For the next stream in turn.
 void ExampleDataPrefetcher::issuePrefetch() {
   if (streams_.empty()) return;
-  const size_t first = turn_;
-  turn_ = (turn_ + 1) % streams_.size();
-  for (size_t i = 0; i < streams_.size(); ++i) {
-    Stream& stream = streams_[(first + i) % streams_.size()];
+  const auto after = [&](size_t turn) { return turn + 1 == streams_.size() ? 0 : turn + 1; };
+  size_t turn = std::exchange(turn_, after(turn_));
+  for (size_t i = 0; i < streams_.size(); ++i, turn = after(turn)) {
+    Stream& stream = streams_[turn];
     if (!stream.isActive) continue;
     track(stream.next, stream);
     if (settings_.prefetch_all_levels) {
