@@ -34,8 +34,9 @@ std::span<const ControlRegister> ControlRegister::all() {
         .written =
             [](Core& core, uint32_t) {
               if ((core.mstatus_ & MPP) != MPP) core.mstatus_ &= ~MPP;
+              const Core::Context* const before = core.context_;
               core.chooseContext();
-              core.leave_ = true;
+              if (core.context_ != before || core.isWoken()) core.leave_ = true;
             }}},
       {0x304,
        "mie",

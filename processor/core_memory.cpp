@@ -37,11 +37,12 @@ void Core::invalidate(uint32_t first, uint32_t last) {
 void Core::openPage(const Access& access) {
   if (access.kind == Access::Kind::Fetch) return;
   const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
+  Context::Page& page = context_->pages[first >> Context::kPageBits];
+  uintptr_t& way = access.kind == Access::Kind::Write ? page.write : page.read;
+  if (way) return;
   for (const Watchpoint& watchpoint : watchpoints_)
     if (watchpoint.first <= last && watchpoint.last >= first) return;
-  Context::Page& page = context_->pages[first >> Context::kPageBits];
-  (access.kind == Access::Kind::Write ? page.write : page.read) =
-      reinterpret_cast<uintptr_t>(access.page) - first;
+  way = reinterpret_cast<uintptr_t>(access.page) - first;
   openPages_.insert(first >> Context::kPageBits);
 }
 

@@ -149,6 +149,8 @@ struct Execute {
   static void one(Core& core, const Op* op, int64_t remaining, Context& context) {
     if constexpr (isComputation(o) || isLoad(o) || isStore(o) || isBranch(o) || o == jal || o == jalr)
       return last<o, false>(core, op, remaining, context, 0);
+    else if constexpr (o == fence)
+      return next(core, op + 1, remaining, context);
     else if constexpr (isAtomic(o))
       return outside<&Core::atomic>(core, op, remaining, context);
     else

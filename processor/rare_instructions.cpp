@@ -104,8 +104,6 @@ bool Core::illegal() {
 
 bool Core::system(const Op& op) {
   switch (op.operation) {
-    case Operation::fence:
-      return true;
     case Operation::fence_i:
       codeIsStale_ = leave_ = true;
       return true;
