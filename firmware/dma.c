@@ -26,8 +26,8 @@
 #define DMA0_MASTER (1u << 16)
 
 #define WORDS 1024
-static uint32_t *const source = (uint32_t*)BOARD_MEMORY, *const destination =
-                                                             (uint32_t*)(BOARD_MEMORY + 0x10000);
+static uint32_t* const source = (uint32_t*)BOARD_MEMORY;
+static uint32_t* const destination = (uint32_t*)(BOARD_MEMORY + 0x10000);
 static volatile int interrupts, errors;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {

@@ -9,8 +9,7 @@
 // UART0 to UART2 and their registers.
 #define UART(n) (0x50200000u + 0x1000u * (n))
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
-#define UART_STATE(uart) \
-  REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character was received
+#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character is here
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
