@@ -119,6 +119,8 @@ struct PChannel : Port {
 
 /// A serial line: characters, and the modem signals as bits.
 struct SerialData : Port {
+  static constexpr uint16_t kNoCharacter = 0x1000;  // what `dataReceive` answers when there is none
+
   PeerConnector<void(uint16_t)> dataTransmit{this, "dataTransmit"};
   PeerConnector<uint16_t()> dataReceive{this, "dataReceive"};
   PeerConnector<void(uint8_t)> signalsSet{this, "signalsSet"};

@@ -45,7 +45,7 @@ void TelnetTerminal::transmit(uint16_t value) {
 uint16_t TelnetTerminal::receive() {
   launchClientOnce();
   const int byte = socket_->receive();
-  return byte < 0 ? kNoCharacter : static_cast<uint16_t>(byte);
+  return byte < 0 ? serial.kNoCharacter : static_cast<uint16_t>(byte);
 }
 
 uint8_t TelnetTerminal::getSignals() {

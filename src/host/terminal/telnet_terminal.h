@@ -19,7 +19,6 @@ class TelnetTerminal final : public kt::WroughtComponent {
   uint16_t getPort() const { return socket_ ? socket_->getPort() : 0; }
 
  private:
-  static constexpr uint16_t kNoCharacter = 0x1000;
   static constexpr uint8_t kClearToSend = 0x02;
 
   void onBuilt() override;

@@ -33,11 +33,14 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                     {0x08, "FpgaBUTTON", kt::readsWrites(&T::readButtons, &T::buttons_), ""},
                     {0x10, "FpgaCLK1HZ", &T::seconds_, ""},
                     {0x14, "FpgaCLK100HZ", &T::hundredths_, ""},
-                    {0x18, "FpgaCOUNTER", kt::readsWrites(&T::readCounter<&T::cycles_>, &T::writeCycles), ""},
+                    {0x18, "FpgaCOUNTER",
+                     kt::readsWrites(&T::readCounter<&T::cycles_>, &T::writeCounter<&T::cycles_>), ""},
                     {0x1C, "FpgaPRESCALE", kt::readsWrites(&T::readCounter<&T::prescale_>, &T::writePrescale),
                      ""},
                     {0x20, "FpgaPSCNTR",
-                     kt::readsWrites(&T::readCounter<&T::prescaleCounter_>, &T::writePrescaleCounter), ""},
+                     kt::readsWrites(&T::readCounter<&T::prescaleCounter_>,
+                                     &T::writeCounter<&T::prescaleCounter_>),
+                     ""},
                     {0x28, "FpgaRESERVED4", kt::constant(0), ""},
                     {0x4C, "FpgaMISC", kt::readsWrites(&T::misc_, &T::writeMisc), ""}},
       .make = kt::make<T>};
@@ -80,19 +83,9 @@ void FPGA_SysCtrl::writeMisc(uint32_t value) {
   LCD_CS.drive(value & 1);
 }
 
-void FPGA_SysCtrl::writeCycles(uint32_t value) {
-  updateCycleCounter();
-  cycles_ = value;
-}
-
 void FPGA_SysCtrl::writePrescale(uint32_t value) {
   updateCycleCounter();
   prescale_ = prescaleCounter_ = value;
-}
-
-void FPGA_SysCtrl::writePrescaleCounter(uint32_t value) {
-  updateCycleCounter();
-  prescaleCounter_ = value;
 }
 
 void FPGA_SysCtrl::updateCycleCounter() {

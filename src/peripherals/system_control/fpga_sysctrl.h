@@ -28,9 +28,12 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
     updateCycleCounter();
     return this->*member;
   }
-  void writeCycles(uint32_t value);
+  template <uint32_t FPGA_SysCtrl::*member>
+  void writeCounter(uint32_t value) {
+    updateCycleCounter();
+    this->*member = value;
+  }
   void writePrescale(uint32_t value);
-  void writePrescaleCounter(uint32_t value);
   void updateCycleCounter();
 
   kt::ClockSignal clock;

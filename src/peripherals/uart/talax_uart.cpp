@@ -15,7 +15,6 @@ constexpr uint32_t kTicksPerCharacter = 10;
 constexpr uint32_t kLongSilence = 1000;  // in characters
 constexpr uint32_t kCharactersPerLook = 100;
 constexpr uint32_t kPause = 100;  // in which the output becomes visible: somebody may wait for a prompt
-constexpr uint16_t kNoCharacter = 0x1000;
 constexpr uint8_t kEndOfTransmission = 4;
 
 // The control register.
@@ -205,7 +204,7 @@ void TALAX_UART::transmit() {
 
 void TALAX_UART::receive() {
   const uint16_t input = nextInput();
-  if (input & kNoCharacter) return;
+  if (input & serial_out.kNoCharacter) return;
   silence_ = 0;
   received_ = input & 0xFF;
   receivedNext_ = !receiveFull_ && interrupts_ >> Received & 1;
@@ -219,7 +218,7 @@ void TALAX_UART::receive() {
 
 uint16_t TALAX_UART::nextInput() {
   if (const std::optional<uint8_t> character = script_.read()) return *character;
-  return script_.isActive() ? kNoCharacter : serial_out.dataReceive();
+  return script_.isActive() ? serial_out.kNoCharacter : serial_out.dataReceive();
 }
 
 // ---- Host files
