@@ -33,6 +33,7 @@ DataCache::DataCache(const RefinedCore& refined, std::unique_ptr<kt::DataPrefetc
     : refined_(refined), plugin_(std::move(plugin)) {
   if (!plugin_->matches(0, 0, 0)) return;
   handler_.reset(plugin_->createHandler(*this));
+  if (!handler_) return;
   handler_->reset();
   refined_.core.refine(&Core::Refinements::accessed, [this](uint32_t address) {
     handler_->access(0, 0, address, 0);
@@ -55,10 +56,12 @@ InstructionCache::InstructionCache(const RefinedCore& refined,
     : refined_(refined), plugin_(std::move(plugin)) {
   constexpr uint32_t linesAhead = 2;
   handler_ = plugin_->createHandler(*this, linesAhead, 0, CacheTags::kLineSize);
+  if (!handler_) return;
   refined_.core.refine(&Core::Refinements::fetched, [this](const Core::Fetch& fetch) { fetched(fetch); });
 }
 
 InstructionCache::~InstructionCache() {
+  if (!handler_) return;
   refined_.core.refine(&Core::Refinements::fetched, {});
   handler_->release();
 }

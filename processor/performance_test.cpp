@@ -54,6 +54,28 @@ TEST(Performance, UsesOnePluginOfItsOwnVersion) {
   EXPECT_FALSE(simulation.getComponent(kt::CPIPluginInterface::name));
 }
 
+TEST(Performance, DoesWithoutPrefetchers) {
+  struct Idle final : kt::DataPrefetchPluginInterface, kt::InstPrefetchPluginInterface {
+    bool matches(uint32_t, uint32_t, uint32_t) override { return true; }
+    kt::DataPrefetchHandlerInterface* createHandler(kt::DataPrefetchMemoryInterface&) override {
+      return nullptr;
+    }
+    kt::InstPrefetchHandlerInterface* createHandler(kt::InstPrefetchFetchInterface&, uint32_t, uint32_t,
+                                                    uint32_t) override {
+      return nullptr;
+    }
+  };
+  TestMachine machine;
+  LineSource lines("LINE", "", {{"ADDRESS", ""}, {"CACHE", ""}, {"REASON", ""}});
+  const RefinedCore refined{machine.core, "board.cpu0", lines};
+  const DataCache data(refined, std::make_unique<Idle>());
+  const InstructionCache instructions(refined, std::make_unique<Idle>());
+  const uint32_t code[] = {0x4505};  // c.li a0, 1
+  machine.load(code);
+  machine.core.step();
+  EXPECT_EQ(machine.core.x[10], 1u);
+}
+
 TEST(Core, TellsWhichLinesItsCachesNeed) {
   TestMachine machine;
   std::vector<std::pair<uint32_t, int>> fetches;

@@ -90,6 +90,7 @@ class DataPrefetchPluginInterface {
   virtual ~DataPrefetchPluginInterface() = default;
   /// Whether the plug-in wants to serve this core.
   virtual bool matches(uint32_t cluster, uint32_t subcluster, uint32_t core) = 0;
+  /// Null for none.
   virtual DataPrefetchHandlerInterface* createHandler(DataPrefetchMemoryInterface& memory) = 0;
 };
 
@@ -119,7 +120,7 @@ class InstPrefetchPluginInterface {
   static constexpr const char* name = "InstPrefetchPluginInterface";
 
   virtual ~InstPrefetchPluginInterface() = default;
-  /// `depth` lines of `step` bytes are to follow the first of each run.
+  /// `depth` lines of `step` bytes are to follow the first of each run. Null for none.
   virtual InstPrefetchHandlerInterface* createHandler(InstPrefetchFetchInterface& fetches, uint32_t depth,
                                                       uint32_t context, uint32_t step) = 0;
 };
