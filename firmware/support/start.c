@@ -12,7 +12,7 @@ extern char __tls_base[];
 void __libc_init_array(void);
 void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
-int main(void);
+int main(int count, char** arguments);
 
 /// The processor starts here. Interrupts are off.
 __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
@@ -32,7 +32,8 @@ __attribute__((used)) static void start(void) {
   memset(__bss_start, 0, (uintptr_t)__bss_size);
   _set_tls(__tls_base);
   __libc_init_array();
-  exit(main());
+  char* noArguments[] = {NULL};
+  exit(main(0, noArguments));
 }
 
 /// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the

@@ -148,7 +148,8 @@ static void hostClock(void) {
   CHECK((uint32_t)clock() - microseconds < 100);
 }
 
-int main(void) {
+int main(int count, char** arguments) {
+  CHECK(count == 0 && !arguments[0]);
   exceptions();
   userMode();
   interrupts();
