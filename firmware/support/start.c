@@ -37,7 +37,7 @@ __attribute__((used)) static void start(void) {
 }
 
 /// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the
-/// attribute `interrupt`.
+/// attributes `interrupt` and `aligned(4)`.
 __attribute__((weak, interrupt, aligned(4))) void trap(void) {
   printf("Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc), READ_CSR(mtval));
   _Exit(1);
