@@ -222,13 +222,13 @@ void PPUv1::composeIdentification() {
     uint32_t bit;
     uint32_t support;  // 0: none, 1: as a policy, 2: as a dynamic target too
   } kinds[] = {{Off, 0, 1u + dynamic_off},
-               {2, 2, mem_ret},
-               {4, 4, hasPChannel * logic_ret},
-               {6, 5, mem_off},
-               {5, 6, full_ret},
-               {7, 7, func_ret},
+               {MemoryRetention, 2, mem_ret},
+               {LogicRetention, 4, hasPChannel * logic_ret},
+               {MemoryOff, 5, mem_off},
+               {FullRetention, 6, full_ret},
+               {FunctionalRetention, 7, func_ret},
                {On, 8, 1u + dynamic_on},
-               {9, 9, 1u + dynamic_warm_reset}};
+               {WarmReset, 9, 1u + dynamic_warm_reset}};
   staticModes_ = dynamicModes_ = 0;
   auto setBits = [this](Offset offset, uint32_t value, int first, int count) {
     const uint32_t mask = (1u << count) - 1;
@@ -421,7 +421,7 @@ void PPUv1::activity(uint32_t word) {
 
 /// A core's unit holds a wake request back until the core is off.
 uint32_t PPUv1::withWakeRequest(uint32_t word) {
-  return is_core_ppu && modes(PWSR).power >= Retaining ? word : word | wakeActivity_;
+  return is_core_ppu && modes(PWSR).power >= MemoryRetention ? word : word | wakeActivity_;
 }
 
 void PPUv1::handleActivity(uint32_t word) {
@@ -470,8 +470,8 @@ void PPUv1::wakeUp(Signal::State state) {
 }
 
 void PPUv1::delayedWakeUp() {
-  if (modes(PWSR).power < Retaining) handleActivity(wakeActivity_ | deviceActivity_);
-  if (modes(PWSR).power < Retaining) {
+  if (modes(PWSR).power < MemoryRetention) handleActivity(wakeActivity_ | deviceActivity_);
+  if (modes(PWSR).power < MemoryRetention) {
     wakeUpFailed_.fire(at(ISR), at(IESR));
   } else {
     statusUpdate_.raise();
@@ -529,7 +529,7 @@ void PPUv1::raiseDenied(Modes before, Modes wanted) {
 
 void PPUv1::statusChanged() {
   if (modes(PWSR).power != reportedMode_) statusUpdate_.raise();
-  const bool isHeldBack = is_core_ppu && wakeActivity_ == 1 << On && modes(PWSR).power < Retaining;
+  const bool isHeldBack = is_core_ppu && wakeActivity_ == 1 << On && modes(PWSR).power < MemoryRetention;
   if (isHeldBack && !std::exchange(wakesLater_, true)) delayedWake_.raise();
 }
 

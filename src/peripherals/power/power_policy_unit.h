@@ -25,7 +25,20 @@ class PPUv1 final : public kt::WroughtComponent {
   struct Row;
   static const Row kRows[];
 
-  enum PowerMode : uint32_t { Off = 0, MemoryOffEmulated = 3, Retaining = 2, On = 8, PowerModes = 11 };
+  enum PowerMode : uint32_t {
+    Off,
+    OffEmulated,
+    MemoryRetention,
+    MemoryRetentionEmulated,
+    LogicRetention,
+    FullRetention,
+    MemoryOff,
+    FunctionalRetention,
+    On,
+    WarmReset,
+    DebugRecovery,
+    PowerModes  // their number
+  };
   enum class Transition : uint32_t { Start, Pend, Resume, Accept, Deny, Unsupported, Ignored };
   enum class Line : uint32_t { Receive, Send, ReceiveWakeUp };
   enum class Lock : uint32_t { Enable, Disable, DisableOnce, Active };
@@ -63,7 +76,7 @@ class PPUv1 final : public kt::WroughtComponent {
   void enter(Modes target);
   void follow(Modes target);
   void lock();
-  bool locksAt(uint32_t powerMode) const { return lockEnabled_ && powerMode <= MemoryOffEmulated; }
+  bool locksAt(uint32_t powerMode) const { return lockEnabled_ && powerMode <= MemoryRetentionEmulated; }
 
   // What comes from outside
   void activity(uint32_t word);
