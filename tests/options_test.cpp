@@ -110,9 +110,8 @@ TEST_F(Options, WhatFailsFailsTheProgram) {
 }
 
 TEST_F(Options, AFullDiskFailsTheProgram) {
-  const std::string program = (kt::programPath().parent_path() / "kalu2").string();
   for (const std::string arguments : {"firmware/atomics.elf", "--list-instances", "--help"}) {
-    const int status = std::system((program + " " + arguments + " >/dev/full 2>&1").c_str());
+    const int status = std::system(("./bin/kalu2 " + arguments + " >/dev/full 2>&1").c_str());
     EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
   }
 }

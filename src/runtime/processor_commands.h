@@ -8,7 +8,7 @@
 
 namespace scx {
 
-// What goes wrong is reported as a warning; the other requests are carried out all the same.
+// What goes wrong is reported as an error; the other requests are carried out all the same.
 void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::Breakpoint>& breakpoints);
 void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses);
 void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings::MemoryDump>& dumps);

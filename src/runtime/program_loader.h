@@ -10,7 +10,7 @@
 namespace scx {
 
 /// An instance is named with or without the platform's name, and may hold wildcards for several processors.
-/// What goes wrong is reported as a warning; the run goes on.
+/// What goes wrong is reported as an error; the run goes on.
 class ProgramLoader {
  public:
   /// `breathe` is called now and then during a long load; false ends it.
