@@ -107,7 +107,8 @@ class InstPrefetchHandlerInterface {
   /// Destroys the handler.
   virtual void release() = 0;
   /// A fetch, and the one that follows it: the codes tell the sizes of both instructions, `taken` whether a
-  /// jump lies between them. The last two are the model's own.
+  /// jump lies between them. The last two are the model's own. Of a run of instructions in one line of the
+  /// cache it may tell only the first.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
                                     bool taken, bool second, uint32_t value) = 0;
 

@@ -13,7 +13,8 @@
 
 namespace kt {
 
-/// Offers its `create` to the model. Without one that takes an `I` it stays idle.
+/// Offers its `create` to the model. Without one that takes an `I` it stays idle. What it creates mustn't
+/// throw during the run: that would end the processor.
 template <class I>
 class FactoryPlugin : public GenericPlugin, public FactoryPluginInterface<I>::Factory {
  protected:
