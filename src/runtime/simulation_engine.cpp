@@ -323,8 +323,10 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
-  writeMemoryDumps(targets_, settings.memoryDumps);
-  if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
+  if (hasStarted_) {  // or there is nothing to keep
+    writeMemoryDumps(targets_, settings.memoryDumps);
+    if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
+  }
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);
   announce(SimulationPhase::Terminate);
