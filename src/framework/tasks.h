@@ -10,7 +10,6 @@
 #include <mutex>
 #include <optional>
 #include <thread>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -120,19 +119,5 @@ class AsyncSignal {
  private:
   const std::function<void()> handler_;
 };
-
-/// Runs work on the simulation thread and hands back its result, or nothing when it was cancelled because the
-/// simulation ends. For work without a result the answer is whether it has run.
-template <typename Work>
-auto runOnSimulationThread(Work&& work) {
-  using Result = std::invoke_result_t<Work>;
-  if constexpr (std::is_void_v<Result>) {
-    return TaskQueue::instance().run(std::ref(work));
-  } else {
-    std::optional<Result> result;
-    TaskQueue::instance().run([&] { result.emplace(work()); });
-    return result;
-  }
-}
 
 }  // namespace kt

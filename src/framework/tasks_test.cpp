@@ -16,32 +16,29 @@ struct Tasks : testing::Test {
   TaskQueue& queue = TaskQueue::instance();
 };
 
-TEST_F(Tasks, RunOnTheSimulationThreadInOrderAndHandBackTheirResults) {
-  EXPECT_EQ(runOnSimulationThread([] { return 5; }), 5) << "at once on the simulation thread itself";
-
+TEST_F(Tasks, RunOnTheSimulationThreadInOrder) {
   std::vector<int> order;
+  EXPECT_TRUE(queue.run([&] { order.push_back(0); })) << "at once on the simulation thread itself";
   bool done = false;
   std::thread client([&] {
     queue.post([&] { order.push_back(1); });
-    EXPECT_EQ(runOnSimulationThread([&] {
-                EXPECT_TRUE(queue.isSimulationThread());
-                order.push_back(2);
-                return order.size();
-              }),
-              2u);
-    EXPECT_TRUE(runOnSimulationThread([&] { queue.post([&] { order.push_back(3); }); }));
-    EXPECT_THROW(runOnSimulationThread([] { throw std::runtime_error("no such register"); }),
-                 std::runtime_error);
+    EXPECT_TRUE(queue.run([&] {
+      EXPECT_TRUE(queue.isSimulationThread());
+      order.push_back(2);
+    }));
+    EXPECT_EQ(order.back(), 2) << "who runs work waits for its end";
+    EXPECT_TRUE(queue.run([&] { queue.post([&] { order.push_back(3); }); }));
+    EXPECT_THROW(queue.run([] { throw std::runtime_error("no such register"); }), std::runtime_error);
     queue.post([&] { done = true; });
   });
   EXPECT_TRUE(queue.serveUntil([&] { return done; }));
   client.join();
-  EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  EXPECT_EQ(order, (std::vector{0, 1, 2, 3}));
 }
 
 TEST_F(Tasks, AreCancelledWhenTheSimulationEnds) {
   int runs = 0;
-  std::thread client([&] { EXPECT_EQ(runOnSimulationThread([&] { return ++runs; }), std::nullopt); });
+  std::thread client([&] { EXPECT_FALSE(queue.run([&] { ++runs; })); });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));  // either order must work
   queue.close();
   client.join();
@@ -98,7 +95,7 @@ TEST_F(Tasks, LoseNoCallBetweenManyThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < clients; ++i) {
     threads.emplace_back([&] {
-      for (int n = 0; n < calls; ++n) EXPECT_TRUE(runOnSimulationThread([&] { ++count; }));
+      for (int n = 0; n < calls; ++n) EXPECT_TRUE(queue.run([&] { ++count; }));
       --running;
       queue.wake();
     });

@@ -69,13 +69,14 @@ TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
       controller->stop();
       log.awaitStopped(i);
       const uint64_t frozen = beats;
-      EXPECT_TRUE(kt::runOnSimulationThread([&] { ++calls; }));
+      EXPECT_TRUE(kt::TaskQueue::instance().run([&] { ++calls; }));
       EXPECT_FALSE(controller->is_running());
       EXPECT_EQ(beats, frozen);
       controller->run();
       if (i % 2) continue;  // every other stop meets a simulation that hasn't taken up its run yet
       log.awaitRunning(i);
-      EXPECT_EQ(kt::runOnSimulationThread([&] { return ++calls; }), i / 2 * 3);
+      EXPECT_TRUE(kt::TaskQueue::instance().run([&] { ++calls; }));
+      EXPECT_EQ(calls, i / 2 * 3);
     }
     controller->shutdown();
   });
@@ -116,7 +117,7 @@ TEST_F(Controller, ASleepingSimulationWaitsForTheWorldOutside) {
   int keys = 0;
   std::thread client([&] {
     std::this_thread::sleep_for(5ms);
-    EXPECT_TRUE(kt::runOnSimulationThread([&] { ++keys; }));
+    EXPECT_TRUE(kt::TaskQueue::instance().run([&] { ++keys; }));
     controller->shutdown();
   });
   sc_core::sc_start();  // no event is due, now or ever
