@@ -204,7 +204,7 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
     using Unit = kt::CoreControl::StepUnit;
-    // To stopAfter() 0 means without end; here the run stops at once.
+    // At least one: 0 means without end to stopAfter().
     control_.stopAfter(std::max<uint64_t>(count, 1), cycles ? Unit::Cycle : Unit::Instruction);
     const Status status = run();
     if (status != KUMO_STATUS_OK) processor_.setStepEnd({});

@@ -7,7 +7,7 @@
 namespace pexim {
 namespace {
 
-enum Operation : uint32_t {
+enum Call : uint32_t {
   Open = 0x01,
   Close = 0x02,
   WriteCharacter = 0x03,

@@ -1,6 +1,7 @@
 #include "components/view/kumo_base.h"
 
 #include <cstdio>
+#include <cstring>
 #include <utility>
 
 #include "framework/numbers.h"
@@ -22,6 +23,7 @@ KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint
   if (KUInterface* found = further ? further->ObtainInterface(ifName, minRev, actualRev) : nullptr)
     return found;
   const std::string_view wanted = ifName;
+  // The system trace asks every component for this: it needn't cost a registry each.
   if (trace_ && wanted == ComponentTrace::name && minRev <= ComponentTrace::revision)
     return trace_->ObtainInterface(ifName, minRev, actualRev);
   if (KUInterface* found = interfaces().ObtainInterface(ifName, minRev, actualRev)) return found;

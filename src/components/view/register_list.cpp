@@ -1,6 +1,7 @@
 #include "components/view/register_list.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "framework/text.h"
 
