@@ -1,5 +1,6 @@
 #include "peripherals/uart/talax_uart.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include "bus/bus_slave.h"
@@ -232,6 +233,8 @@ void TALAX_UART::openFiles() {
     outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
     if (!outFile_) {
       printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
+    } else if (out_file != "-") {
+      fcntl(fileno(outFile_.get()), F_SETFL, O_APPEND);  // several ports may share the file
     }
   }
   if (!in_file.empty() && !script_.open(in_file, in_file_escape_sequence)) {

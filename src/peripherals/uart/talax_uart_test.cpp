@@ -192,6 +192,18 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   EXPECT_EQ(contentsOf(out), "again!!") << "a port that is switched off keeps nothing back";
 }
 
+TEST(TALAX_UART, portsCanShareAnOutputFile) {
+  const kt::TestFolder folder;
+  const std::string out = folder / "out";
+  UartBench first({{"out_file", out}}), second({{"out_file", out}});
+  for (UartBench* uart : {&first, &second, &first}) {
+    uart->write(Control, 1);
+    uart->print("ab");
+    uart->write(Control, 0);
+  }
+  EXPECT_EQ(contentsOf(out), "ababab");
+}
+
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
   testing::internal::CaptureStdout();
   UartBench uart({{"in_file", "/nowhere/in"}, {"out_file", "/nowhere/out"}});
