@@ -70,7 +70,10 @@ BusSlave::BusSlave(const kt::Creation& creation) : WroughtComponent(creation), B
   control_.getRegionIterHandle.addBinding(this, &BusSlave::openRegionList);
   control_.getNextRegionInfo.addBinding(this, &BusSlave::nextRegion);
   control_.closeRegionIterHandle.addBinding([this](uint32_t handle) { regionLists_.erase(handle); });
-  control_.configure.addBinding([this](slave_config_t* config) { configure(*config); });
+  control_.configure.addBinding([this](slave_config_t* config) {
+    config_ = *config;
+    takeBack(Range::all());
+  });
   control_.reset.addBinding(this, &BusSlave::resetAccesses);
   reset_.setValue.addBinding([this](kt::Signal::State state) {
     if (state == kt::Signal::State::Set) resetAccesses();
@@ -194,11 +197,6 @@ bool BusSlave::openBlock(uint64_t first, uint64_t size) {
 
 void BusSlave::fillPage(uint8_t* page) const {
   for (uint32_t at = 0; at < kPageSize; at += sizeof fill_) std::memcpy(page + at, fill_, sizeof fill_);
-}
-
-void BusSlave::configure(const slave_config_t& config) {
-  config_ = config;
-  takeBack(Range::all());
 }
 
 void BusSlave::takeBack(Range localAddresses) {

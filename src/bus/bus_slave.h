@@ -35,7 +35,6 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   /// Latencies are in seconds for each byte.
   void provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage,
                       double readLatency, double writeLatency);
-  void configure(const slave_config_t& config);
   /// Prepares host memory for whoever wants to reach so much of it by one pointer.
   bool openBlock(uint64_t first, uint64_t size);
   void fillPage(uint8_t* page) const;

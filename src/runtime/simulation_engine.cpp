@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
+#include <systemc>
 #include <tuple>
 
 #include "framework/numbers.h"
@@ -323,9 +324,13 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
-  if (hasStarted_) {  // or there is nothing to keep
-    writeMemoryDumps(targets_, settings.memoryDumps);
-    if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
+  try {
+    if (hasStarted_) {  // or there is nothing to keep
+      writeMemoryDumps(targets_, settings.memoryDumps);
+      if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
+    }
+  } catch (const sc_core::sc_report&) {
+    // With SystemC's own actions, errors throw after they were shown. The end goes on.
   }
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);

@@ -102,8 +102,7 @@ void XmlLog::put(std::string_view name, const T& value, eslapi::Show show) {
     open(elementName(name, value));
     forEachField(value, [&](const auto& field, const auto& member) {
       if constexpr (std::is_same_v<std::remove_cvref_t<decltype(member)>, KUMORegSymbols_t>) {
-        if (value.display != KUMO_REGTYPE_SYMBOL)
-          return putText(field.name, "Register is not of type KUMO_REGTYPE_SYMBOL");
+        if (!field.present(value)) return putText(field.name, "Register is not of type KUMO_REGTYPE_SYMBOL");
         open(field.name);
         put("numSymbols", member.numSymbols);
         if (!member.symbols) putNull("Symbols");
