@@ -282,9 +282,9 @@ void Processor::sleep() {
 
 void Processor::runQuantum() {
   // A cycle beyond the next event: one short of it would leave the event behind until the next quantum ends.
-  const uint64_t budget = kt::ticksToCycles(scheduler_.getNextSyncPoint(), frequency_, scheduler_) + 1;
+  const uint64_t budget = cyclesIn(scheduler_.getNextSyncPoint()) + 1;
   followedCycle_ = core.cycles();
-  mayLead_ = kt::ticksToCycles(scheduler_.getMinSyncLatency(), frequency_, scheduler_);
+  mayLead_ = cyclesIn(scheduler_.getMinSyncLatency());
   const uint64_t left = std::min(stepEnd_.cycle - core.cycles(), stepEnd_.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd_.instruction != kNever);
   std::vector<kt::CoreRegisterAccess> registers;
@@ -333,8 +333,10 @@ bool Processor::stopRequest() {
 
 std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) const {
   switch (property) {
-    case ThreadProperty::LocalTime:
-      return timeOf(core.cycles()) - std::min(timeOf(core.cycles()), scheduler_.getCurrentTime());
+    case ThreadProperty::LocalTime: {
+      const uint64_t reached = timeOf(core.cycles());
+      return reached - std::min(reached, scheduler_.getCurrentTime());
+    }
     case ThreadProperty::StackSize:
       return 1 << 20;
     default:
@@ -379,6 +381,8 @@ void Processor::followClock() {
   clockTime_ = scheduler_.getCurrentTime();
   clockCycle_ = core.cycles();
   frequency_ = clock_ ? clock_->getFrequency() : 0;
+  const uint64_t period = kt::cyclesToTicks(1, frequency_, scheduler_), many = uint64_t{1} << 40;
+  period_ = kt::cyclesToTicks(many, frequency_, scheduler_) == many * period ? period : 0;
   if (frequency_ > 0) semihosting_.clockFrequency = static_cast<uint64_t>(frequency_);
   wakeUp();
 }
@@ -386,13 +390,21 @@ void Processor::followClock() {
 /// Counts the cycles that passed while the core stood still.
 void Processor::catchUp() {
   if (!(frequency_ > 0)) return;
-  const uint64_t cycle =
-      clockCycle_ + kt::ticksToCycles(scheduler_.getCurrentTime() - clockTime_, frequency_, scheduler_);
+  const uint64_t cycle = clockCycle_ + cyclesIn(scheduler_.getCurrentTime() - clockTime_);
   if (cycle > core.cycles()) core.idle(cycle - core.cycles());
 }
 
+// Every write to a device asks for both of these, so they do without the conversions for any clock if they
+// can.
+
 uint64_t Processor::timeOf(uint64_t cycle) const {
-  return clockTime_ + kt::cyclesToTicks(cycle - clockCycle_, frequency_, scheduler_);
+  const uint64_t cycles = cycle - clockCycle_;
+  return clockTime_ + (period_ ? cycles * period_ : kt::cyclesToTicks(cycles, frequency_, scheduler_));
+}
+
+/// To the nearest whole number.
+uint64_t Processor::cyclesIn(uint64_t ticks) const {
+  return period_ ? (ticks + period_ / 2) / period_ : kt::ticksToCycles(ticks, frequency_, scheduler_);
 }
 
 void Processor::wakeUp() {
@@ -499,7 +511,7 @@ Outcome Processor::write(Access& access) {
   // follows from it has happened.
   if (frequency_ > 0) {
     const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
-    core.runUntil(clockCycle_ + kt::ticksToCycles(due - clockTime_, frequency_, scheduler_) + 1);
+    core.runUntil(clockCycle_ + cyclesIn(due - clockTime_) + 1);
   }
   return outcome;
 }

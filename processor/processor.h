@@ -96,6 +96,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void catchUp();
   bool letTimeFollow();
   uint64_t timeOf(uint64_t cycle) const;
+  uint64_t cyclesIn(uint64_t ticks) const;
 
   // The board's signals.
   void setInterrupt(uint32_t line, kt::Signal::State state);
@@ -163,6 +164,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   std::unique_ptr<kt::v1_scheduler::Timer> patience_;  // the end of the wait for a reset after a lockup
   kt::v1_scheduler::FrequencySource* clock_ = nullptr;
   double frequency_ = 0;
+  uint64_t period_ = 0;                      // of the clock in scheduler ticks, if that is a whole number
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
   bool pauseRequested_ = false;
   Hold hold_;
