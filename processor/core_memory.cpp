@@ -8,12 +8,14 @@
 namespace pexim {
 namespace {
 
+// Memory has two addresses, a non-secure and a secure one. The core's own stands at the start of a region.
+constexpr uint32_t kRegionSize = 0x10000000;
 constexpr uint32_t kOwnEnd = 0x40000000;  // from here on everything is on the bus
 
 }  // namespace
 
 std::byte* Core::localMemory(uint32_t address, uint32_t size) {
-  const uint32_t offset = address & 0x0fffffff;
+  const uint32_t offset = address % kRegionSize;
   if (address >= kOwnEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
   return reinterpret_cast<std::byte*>((address < 0x20000000 ? codeMemory_ : dataMemory_).data()) + offset;
 }
@@ -25,12 +27,21 @@ void Core::invalidate(uint32_t first, uint32_t last) {
     for (Context* one : contexts_) one->pages[*page] = {};
     page = openPages_.erase(page);
   }
-  // Memory has two addresses, a secure and a non-secure one.
-  constexpr uint32_t otherAddress = 0x10000000 >> Context::kPageBits;
+  constexpr uint32_t otherAddress = kRegionSize >> Context::kPageBits;
   const auto isWithin = [&](uint32_t page) { return page >= first && page <= last; };
   if (std::ranges::any_of(codePages_,
                           [&](uint32_t page) { return isWithin(page) || isWithin(page ^ otherAddress); }))
     codeIsStale_ = leave_ = true;
+}
+
+void Core::invalidateBus(uint32_t first, uint32_t last) {
+  uint64_t from = first;
+  for (uint64_t own = 0; own < kOwnEnd; own += kRegionSize) {
+    if (from < own) invalidate(from, std::min<uint64_t>(last, own - 1));
+    from = std::max(from, own + kMemorySize);
+    if (from > last) return;
+  }
+  invalidate(from, last);
 }
 
 /// Lets later accesses to the page of `access` use its host memory directly.

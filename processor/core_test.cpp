@@ -235,7 +235,7 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   machine.run(3000);
   EXPECT_EQ(machine.accesses, 1);
   machine.present = false;
-  machine.core.invalidate(TestMachine::kOutside, TestMachine::kOutside + 4095);
+  machine.core.invalidateBus(0, ~0u);
   machine.core.writeControlRegister(0x305, 0x1000);
   machine.core.setBreakpoints({0x1000}, {});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);

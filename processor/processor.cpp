@@ -472,7 +472,7 @@ void Processor::setHold(const Hold& hold) {
 void Processor::invalidateAttribution(uint64_t range) {
   const auto first = static_cast<uint32_t>(range >> 32), last = static_cast<uint32_t>(range);
   bus.forgetAttribution(first, last);
-  core.invalidate(first, last);
+  core.invalidateBus(first, last);
 }
 
 kt::PChannel::presp_t Processor::changePower(uint32_t request) {
@@ -487,7 +487,7 @@ kt::PChannel::presp_t Processor::changePower(uint32_t request) {
 void Processor::invalidateRange(tq::Range addresses) {
   if (addresses.first > 0xffffffff) return;
   bus.forgetRoutes();
-  core.invalidate(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
+  core.invalidateBus(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
 }
 
 /// What software starts in a device counts from simulated time, which the core has left behind. False when
