@@ -215,7 +215,8 @@ constexpr auto kCounted = []<int... i>(std::integer_sequence<int, i...>) {
 
 template <bool chained>
 constexpr auto kTwos = []<size_t... i>(std::index_sequence<i...>) {
-  return std::array{&Execute::two<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
+  return std::array<Op::Handler, sizeof...(i)>{
+      &Execute::two<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
 }
 (std::make_index_sequence<std::size(kLeading) * kFollowers>());
 
