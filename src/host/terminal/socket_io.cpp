@@ -8,14 +8,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t keptWithoutClient = 16383;
-constexpr size_t outputSize = size_t{64} << 20;
-constexpr size_t outputReserve = size_t{1} << 20;  // for what arrives until the loop has dropped the oldest
-constexpr size_t inputSize = 16384;
-constexpr auto pumpInterval = 1ms;  // the simulation wakes the loop at most so often
+constexpr size_t kKeptWithoutClient = 16383;
+constexpr size_t kOutputSize = size_t{64} << 20;
+constexpr size_t kOutputReserve = size_t{1} << 20;  // for what arrives until the loop has dropped the oldest
+constexpr size_t kInputSize = 16384;
+constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
 
-constexpr char iac = '\xFF';
-constexpr std::string_view telnetRequests[] = {
+constexpr char kIac = '\xFF';  // begins every telnet command
+constexpr std::string_view kTelnetRequests[] = {
     {"\xFF\xFD\x03", 3},  // DO SUPPRESS-GO-AHEAD
     {"\xFF\xFB\x03", 3},  // WILL SUPPRESS-GO-AHEAD
     {"\xFF\xFD\x00", 3},  // DO BINARY
@@ -26,7 +26,10 @@ constexpr std::string_view telnetRequests[] = {
 }  // namespace
 
 SocketIO::SocketIO(Settings settings)
-    : settings_(std::move(settings)), received_(inputSize), transmitted_(outputSize), loop_(settings_.name) {
+    : settings_(std::move(settings)),
+      received_(kInputSize),
+      transmitted_(kOutputSize),
+      loop_(settings_.name) {
   openListener();
 }
 
@@ -44,7 +47,7 @@ void SocketIO::openListener() {
   }
 }
 
-size_t SocketIO::limit() const { return connected_ ? outputSize - outputReserve : keptWithoutClient; }
+size_t SocketIO::limit() const { return connected_ ? kOutputSize - kOutputReserve : kKeptWithoutClient; }
 
 void SocketIO::transmit(uint8_t byte) {
   if (!transmitted_.push(byte)) dataLost_ = true;
@@ -81,16 +84,16 @@ void SocketIO::connect(const Client& client) {
     connected_ = false;
     sendOutput();
   };
-  request_ = settings_.telnet ? 0 : std::size(telnetRequests);
+  request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
   typed_ = 0;
   sendRequest();
 }
 
-bool SocketIO::isNegotiating() const { return request_ < std::size(telnetRequests) && !stopping_; }
+bool SocketIO::isNegotiating() const { return request_ < std::size(kTelnetRequests) && !stopping_; }
 
 void SocketIO::sendRequest() {
   if (isNegotiating()) {
-    client_->send(std::string(telnetRequests[request_]));
+    client_->send(std::string(kTelnetRequests[request_]));
     loop_.after(2s, [this, asked = std::weak_ptr(client_), request = request_] {
       if (!client_ || client_ != asked.lock() || request_ != request) return;
       ++request_;
@@ -108,8 +111,8 @@ void SocketIO::takeInput() {
   std::string& input = client_->input;
   while (isNegotiating()) {
     if (typed_ == input.size()) return;
-    if (input[typed_] != iac) {  // the user's own text; whoever sends it instead of an answer declines
-      typed_ = std::min(input.find(iac, typed_), input.size());
+    if (input[typed_] != kIac) {  // the user's own text; whoever sends it instead of an answer declines
+      typed_ = std::min(input.find(kIac, typed_), input.size());
     } else if (input.size() - typed_ < 3) {
       return;
     } else {
@@ -123,7 +126,7 @@ void SocketIO::takeInput() {
   input.erase(0, taken);
   if (!input.empty() && !inputWaits_) {
     inputWaits_ = true;
-    loop_.after(pumpInterval, [this] {
+    loop_.after(kPumpInterval, [this] {
       inputWaits_ = false;
       takeInput();
     });
@@ -150,5 +153,5 @@ void SocketIO::pump() {
     if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
   }
   pumped_ = transmitted_.written();
-  loop_.after(pumpInterval, [this] { pump(); });
+  loop_.after(kPumpInterval, [this] { pump(); });
 }
