@@ -201,14 +201,23 @@ void Processor::onDisconnect() {
 void Processor::loadApplicationFile(const std::string& file) { loadProgram(readElf(file), file); }
 
 void Processor::loadProgram(const Program& program, const std::string& name) {
-  for (const Program::Segment& segment : program.segments) {
-    const auto* data = reinterpret_cast<const uint8_t*>(segment.data.data());
-    if (view().writeMemory(segment.address, {data, segment.data.size()}, 8) != segment.data.size()) {
+  const auto require = [&](uint64_t address, bool isThere) {
+    if (!isThere)
       throw kt::ProgramError(
           kt::ProgramError::Kind::Faulty,
-          kt::formatText("'%s' has a segment at 0x%08x, where the board has no memory for it", name.c_str(),
-                         segment.address));
-    }
+          kt::formatText("'%s' needs memory at 0x%08lx, where the board has none", name.c_str(), address));
+  };
+  // One that doesn't fit leaves everything as it was.
+  for (const Program::Segment& segment : program.segments) {
+    const uint64_t end = segment.address + uint64_t{segment.data.size()};
+    uint8_t byte;
+    for (uint64_t at = segment.address; at < end; at = tq::Range::page(at).last + 1)
+      require(at, view().readMemory(static_cast<uint32_t>(at), {&byte, 1}, 1));
+  }
+  for (const Program::Segment& segment : program.segments) {
+    const auto* data = reinterpret_cast<const uint8_t*>(segment.data.data());
+    const size_t size = segment.data.size(), written = view().writeMemory(segment.address, {data, size}, 8);
+    require(segment.address + written, written == size);
   }
   restart();
   core.jump(program.entry);

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <string>
 
@@ -70,6 +71,18 @@ TEST_P(ProgramTest, PrintsAndEndsAsItsSourceSays) {
   const Outcome result = run(GetParam().arguments);
   EXPECT_NE(result.output.find(GetParam().prints), std::string::npos) << result.output;
   EXPECT_EQ(result.exitCode, GetParam().exitCode);
+}
+
+TEST(Programs, StayAsTheyAreWhenTheNextOneDoesNotFit) {
+  const kt::TestFolder folder;
+  const std::string file = folder / "large.elf";
+  // The initial values of its variables now pass the end of code memory.
+  const std::string command =
+      "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffffc firmware/demo.elf " + file;
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  const Outcome result = run("--simlimit 1 firmware/hello.elf " + file);
+  EXPECT_NE(result.output.find("needs memory at 0x10400000"), std::string::npos) << result.output;
+  EXPECT_NE(result.output.find("Hello, world\n"), std::string::npos) << result.output;
 }
 
 TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
