@@ -142,6 +142,12 @@ TEST_F(Engine, EndsWithAPlatformThatCouldNotBeBuilt) {
   EXPECT_EQ(story, "cpu0.init cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
 }
 
+TEST_F(Engine, ComesToItsEndThoughAnErrorIsThrownThere) {
+  engine().settings.memoryDumps = {{.instance = "cpu9", .file = "/dev/null", .size = 4}};
+  EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
+  EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
+}
+
 TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
   engine().settings.runTimeLimit = 0.05;
   auto timer = scheduler->createTimer("busy", [] { return 1'000'000; });
