@@ -12,9 +12,10 @@
 namespace pexim {
 namespace {
 
-// Traps of one instruction in a row that show that nothing else will come. Programs that look for memory jump
-// out of their handler thousands of times.
-constexpr int kTrapLimit = 20'000;
+// Traps of one instruction in a row that show that nothing else will come. One that differs from the last
+// only in its address counts less: programs that look for memory jump out of their handler for a whole
+// address space.
+constexpr int kTrapLimit = 2'000'000, kSameTrap = 100;
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };
 
@@ -161,9 +162,13 @@ void Core::takeInterrupt() {
 
 void Core::trap(Cause cause, uint32_t value) {
   const Trap now{static_cast<uint32_t>(cause), pc, value};
-  repeatedTraps_ = pc == lastTrap_.pc ? repeatedTraps_ + 1 : 0;
-  if (repeatedTraps_ == 0) trapBefore_ = lastTrap_.pc == kNoAddress ? now : lastTrap_;
-  if (repeatedTraps_ == kTrapLimit) {
+  // Without memory for its stack, a handler fails for other addresses, too, which follow the stack pointer.
+  const uint32_t moved = x[2] - std::exchange(stackAtTrap_, x[2]);
+  const bool isSame = value == lastTrap_.value || value == lastTrap_.value + moved;
+  if (pc != lastTrap_.pc) {
+    repeatedTraps_ = 0;
+    trapBefore_ = lastTrap_.pc == kNoAddress ? now : lastTrap_;
+  } else if ((repeatedTraps_ += isSame ? kSameTrap : 1) >= kTrapLimit) {
     lockedUp_ = true;
     return;
   }

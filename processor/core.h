@@ -285,6 +285,7 @@ class Core {
   bool sleeping_ = false;
   uint32_t reservation_ = kNoAddress;  // the word of the last load-reserved
   int repeatedTraps_ = 0;
+  uint32_t stackAtTrap_ = 0;
   Trap lastTrap_{}, trapBefore_{};  // a pc of kNoAddress: the last handler has returned
 
   // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.

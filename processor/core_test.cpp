@@ -281,13 +281,19 @@ TEST(Core, LetsAHandlerRetryWithoutEnd) {
 }
 
 TEST(Core, LetsAProgramJumpOutOfItsHandler) {
-  TestMachine machine;
-  // The handler is the loop itself, which ends when as many loads have failed as x6 says.
-  const uint32_t code[] = {encode(kAddi, 5, 5, 1), 0x00628463, encode(kLw, 7, 0, -4), kEbreak};
-  machine.load(code);
-  machine.core.x[6] = 5000;
-  machine.core.setBreakpoints({12}, {});
-  EXPECT_EQ(machine.run(100'000), Stop::Breakpoint);
+  constexpr struct {
+    uint32_t base;  // of the address: always 0, or the count
+    uint32_t loads;
+  } rows[] = {{0, 5000}, {5, 100'000}};
+  for (const auto& [base, loads] : rows) {
+    TestMachine machine;
+    // The handler is the loop itself, which ends when so many loads have failed.
+    const uint32_t code[] = {encode(kAddi, 5, 5, -4), 0x00628463, encode(kLw, 7, base, -4), kEbreak};
+    machine.load(code);
+    machine.core.x[6] = -4 * loads;
+    machine.core.setBreakpoints({12}, {});
+    EXPECT_EQ(machine.run(), Stop::Breakpoint) << loads;
+  }
 }
 
 TEST(Core, ForgetsCodeThatChangesAtItsOtherAddress) {
