@@ -75,7 +75,7 @@ TEST_P(ProgramTest, PrintsAndEndsAsItsSourceSays) {
 
 TEST(Programs, StayAsTheyAreWhenTheNextOneDoesNotFit) {
   const kt::TestFolder folder;
-  const std::string file = folder / "large.elf";
+  const std::string file = quote(folder / "large.elf");
   // The initial values of its variables now pass the end of code memory.
   const std::string command =
       "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffffc firmware/demo.elf " + file;
