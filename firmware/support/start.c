@@ -24,7 +24,7 @@ __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
       "la sp, __stack\n"
       "la t0, trap\n"
       "csrw mtvec, t0\n"
-      "j start");
+      "tail start");
 }
 
 __attribute__((used)) static void start(void) {
