@@ -316,7 +316,7 @@ class Core {
   std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
   // By address, which is odd for machine mode, and above it the limit that decode() was given.
   std::unordered_map<uint64_t, const Op*> decoded_;
-  static constexpr size_t kOpCapacity = 1 << 20;
+  static constexpr size_t kOpCapacity = 1 << 22;  // for a full code memory; the host gives what is used
   std::unique_ptr<Op[]> ops_;
   size_t opsUsed_ = 0;
   std::vector<CopyLoop> copyLoops_;
