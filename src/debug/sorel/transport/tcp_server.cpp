@@ -9,6 +9,7 @@
 #include "debug/sorel/json_text.h"
 #include "framework/numbers.h"
 #include "framework/tasks.h"
+#include "framework/text.h"
 
 namespace sorel {
 
@@ -227,7 +228,8 @@ SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPor
         adapter->start();
       });
   if (port_ == 0)
-    throw SorelErrorException(E_socket_error, std::string("No free port: ") + std::strerror(errno));
+    throw SorelErrorException(E_socket_error, kt::formatText("No free port from %u to %u: %s", minPort,
+                                                             maxPort, std::strerror(errno)));
   tell("startServer(): started on port " + std::to_string(port_));
 }
 
