@@ -81,15 +81,8 @@ Stop Core::run(int64_t budget) {
 
 Stop Core::step() {
   if (const Stop stop = settle(); stop != Stop::Budget) return stop;
-  const uint32_t at = pc;
-  const bool passes = at == passBreakpointAt_;  // not when an interrupt has led elsewhere
-  if (const Op* known = passes ? nullptr : findDecoded(at, 1)) {
-    enter(known, 0);
-  } else if (pc == at) {
-    Op single[operationsFor(1)];
-    bool lasting = true;
-    if (decode(at, 1, single, lasting)) enter(single, 0);
-  }
+  const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
+  if (const Op* single = findDecoded(pc, 1)) enter(single, 0);
   if (passes) passBreakpointAt_ = kNoAddress;
   return settle();
 }

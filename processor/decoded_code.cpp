@@ -93,10 +93,11 @@ const Core::Op* Core::findBlock(uint32_t address) {
   return block;
 }
 
-/// The same, of up to `limit` instructions.
+/// The same, of up to `limit` instructions. A single one comes also when it can't be kept, to be run at once.
 const Core::Op* Core::findDecoded(uint32_t address, int limit) {
   const Op*& known = decoded_[uint64_t(limit) << 32 | address | context_->codePrivileged];
-  if (known) return known;
+  const bool passesBreakpoint = address == passBreakpointAt_;
+  if (known && !passesBreakpoint) return known;
   if (opsUsed_ + operationsFor(limit) > kOpCapacity) {
     codeIsStale_ = leave_ = true;
     return nullptr;
@@ -104,7 +105,8 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
   bool lasting = true;
   Op* const first = &ops_[opsUsed_];
   const int count = decode(address, limit, first, lasting);
-  if (!count || !lasting) return nullptr;
+  if (!count) return nullptr;
+  if (!lasting || passesBreakpoint) return limit == 1 ? first : nullptr;
   if (limit > 1 && translator_ && !refinements_.areInUse()) countRuns(*first);
   opsUsed_ += count;
   return known = first;
@@ -119,7 +121,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
   uint32_t at = address;
   for (int position = 1;; ++position) {
     uint32_t word;
-    bool ends = position > limit;
+    bool ends = position > limit || !lasting;
     if (!ends && !fetch(at, word, lasting)) {
       if (position == 1) {
         trap(Cause::FetchFault, word);
