@@ -336,6 +336,8 @@ TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
   code[1] = 0x2023 | 10 << 15 | 4 << 7;
   code[20] = encode(0x7013, 12, 5, 1);
   code[21] = 0xc63 | 12 << 15;  // skips five instructions in some rounds
+  code[30] = 0x30047073;        // holds interrupts off
+  code[50] = 0x30046073;        // lets them come, as one often is due
   code[63] = 0xf0dff06f;        // to the third instruction
   // The handler mixes into x7 where it comes from, and sets the timer anew.
   const uint32_t handler[] = {0x34102373,
