@@ -272,10 +272,14 @@ void Core::enter(const Op* op, int64_t budget) {
 /// Runs a block up to its first jump, and at most so many instructions.
 void Core::enterPart(const Op* block, int64_t instructions) {
   constexpr int longest = 16;  // few blocks get further before they jump
-  const int size = static_cast<int>(std::min<int64_t>(instructions, longest));
+  const int most = static_cast<int>(std::min<int64_t>(instructions, longest));
   if (block->position == 0) ++block;  // it copies in one go
   Op part[longest + 1];
-  std::copy_n(block, size, part);  // what stands behind a shorter block never runs
+  int size = 0;  // most blocks are far shorter, and copying takes as long as running
+  for (bool ends = false; !ends && size < most; ++size) {
+    part[size] = block[size];
+    ends = block[size].operation == jal || block[size].operation == jalr;
+  }
   // The first operation may have code for the whole block, and the last one a handler that runs the next,
   // too.
   for (Op* op : {&part[0], &part[size - 1]})
