@@ -24,7 +24,7 @@ uint64_t Broker::select(Channel& channel, const Wishes& wishes) {
 
 void Broker::silence(const Channel& channel) {
   for (Selection& selection : selections_)
-    if (selection.channel.get() == &channel) selection.wishes.events = {};
+    if (selection.channel.get() == &channel) selection.isSilent = true;
 }
 
 void Broker::release(const Channel& channel, bool shutdown) {
@@ -37,6 +37,7 @@ void Broker::release(const Channel& channel, bool shutdown) {
 
 void Broker::tell(const Selection& selection, uint32_t callback, uint64_t handle,
                   const Arguments& arguments) {
+  if (selection.isSilent) return;
   PacketWriter packet(selection.channel->version());
   packet.address(handle);
   arguments(packet);

@@ -49,6 +49,7 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
     std::shared_ptr<Channel> channel;
     Wishes wishes;
     bool knowsOfEnd = false;
+    bool isSilent = false;
   };
   using Arguments = std::function<void(PacketWriter&)>;
 

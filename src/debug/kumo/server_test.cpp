@@ -50,7 +50,8 @@ struct Board final : KUMOSimulation, KUMOBroker {
   KUMOReturn_t GetSimulationInfos(uint32_t, uint32_t, KUMOSimulationInfo_t*, uint32_t*) override {
     return KUMO_STATUS_OK;
   }
-  KUMOSimulation* SelectSimulation(uint32_t, KUMOErrorCallback*, KUMOSimulationCallback*) override {
+  KUMOSimulation* SelectSimulation(uint32_t, KUMOErrorCallback* callback, KUMOSimulationCallback*) override {
+    errors = callback;
     story += "selected ";
     return this;
   }
@@ -58,6 +59,7 @@ struct Board final : KUMOSimulation, KUMOBroker {
   std::string memory = "abcdef";
   kt::KUMOBase cpu;
   KUMOSimulationCallback* listener = nullptr;
+  KUMOErrorCallback* errors = nullptr;
   std::string story;
 };
 
@@ -181,6 +183,7 @@ TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
   EXPECT_EQ(debugger->receive(), packet({1, 168, 2}).all());
   debugger->ask(packet({0, 5}));
   board.listener->simMessage("Nobody hears this");
+  board.errors->Error(1, 2, 3, "Nor this");
   EXPECT_EQ(debugger->ask(packet({0, 107, 0})), packet({0, 107, 4}).all());
   debugger.reset();
   kt::TaskQueue::instance().serveUntil([&] { return board.story == "selected left "; },
