@@ -329,6 +329,21 @@ TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
   EXPECT_EQ(stopsAt(), 0u);
 }
 
+TEST(Core, StopsWhereAHandlerComesToTheInstructionThatItInterrupted) {
+  TestMachine machine;
+  uint32_t code[65] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), 0xff9ff06f};
+  code[64] = 0xf01ff06f;  // to the start
+  machine.load(code);
+  machine.core.writeControlRegister(0x305, 256);
+  machine.core.setBreakpoints({4}, {});
+  machine.core.jump(4);
+  for (const uint32_t count : {0, 1, 3}) {
+    EXPECT_EQ(machine.run(1000), Stop::Breakpoint);
+    EXPECT_EQ(machine.core.x[5], count);
+    machine.core.setNonMaskableInterrupt(count == 0);
+  }
+}
+
 TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
   uint32_t code[72] = {};
   std::fill_n(code, 64, encode(kAddi, 5, 5, 1));

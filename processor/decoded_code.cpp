@@ -141,7 +141,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
                  .operation = Operation::jal});
       break;
     }
-    if (hasBreakpoint(at) && at != passBreakpointAt_) {
+    if (hasBreakpoint(at) && (position > 1 || at != passBreakpointAt_)) {
       block.add(breakpointOperation(at, position));
       break;
     }
