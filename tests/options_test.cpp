@@ -63,10 +63,14 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(dump), {}) == data) << address;
   }
 
-  std::ofstream(checkpoint + "/SIMULATIONENGINE-root") << "{\"component\": ";
+  const std::string damage = "{\"component\": ", damagedFile = checkpoint + "/SIMULATIONENGINE-root";
+  std::ofstream(damagedFile) << damage;
+  again.insert(again.end(), {"--save", checkpoint});
   const auto damaged = run(again);
   EXPECT_TRUE(has(damaged, "Simulation engine checkpoint did not restore correctly.")) << damaged.output;
   EXPECT_TRUE(has(damaged, "Error parsing JSON")) << damaged.output;
+  std::ifstream file(damagedFile);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), damage) << "nothing is saved over it";
 }
 
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {

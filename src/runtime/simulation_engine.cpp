@@ -268,6 +268,7 @@ void SimulationEngine::reset() {
   platform_->loader.loadPending();
   if (!settings.restoreDirectory.empty() &&
       !restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) {
+    settings.saveDirectory.clear();  // or what is left would take the place of the very same checkpoint
     return requestShutdown();
   }
   setBreakpoints(targets_, settings.breakpoints);
