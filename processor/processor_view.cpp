@@ -262,7 +262,6 @@ void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
 
 void ProcessorView::reportHit(const Core::Hit& hit) {
   const bool isCode = hit.kind == Core::Hit::Kind::Code;
-  std::vector<uint32_t> temporary;
   for (const KUMOBptDescription_t& breakpoint : std::vector(breakpoints())) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const KUMOBptFormalCondition_t& condition = request.formalCondition;

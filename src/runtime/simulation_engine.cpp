@@ -266,10 +266,11 @@ void SimulationEngine::reset() {
     usage_.track("DebugServer", "KUMO");
   }
   platform_->loader.loadPending();
-  if (!settings.restoreDirectory.empty() &&
-      !restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) {
-    settings.saveDirectory.clear();  // or what is left would take the place of the very same checkpoint
-    return requestShutdown();
+  if (!settings.restoreDirectory.empty()) {
+    // After a failure nothing is saved: that could take the place of the very same checkpoint.
+    const std::string saveDirectory = std::exchange(settings.saveDirectory, {});
+    if (!restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) return requestShutdown();
+    settings.saveDirectory = saveDirectory;
   }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
@@ -325,13 +326,17 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
-  try {
-    if (hasStarted_) {  // or there is nothing to keep
-      writeMemoryDumps(targets_, settings.memoryDumps);
-      if (!settings.saveDirectory.empty()) saveCheckpoint(targets_, *checkpoint_, settings.saveDirectory);
+  // With SystemC's own actions, errors throw after they were shown. The end goes on.
+  const auto keep = [](const auto& write) {
+    try {
+      write();
+    } catch (const sc_core::sc_report&) {
     }
-  } catch (const sc_core::sc_report&) {
-    // With SystemC's own actions, errors throw after they were shown. The end goes on.
+  };
+  if (hasStarted_) {  // or there is nothing to keep
+    keep([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
+    if (const std::string& directory = settings.saveDirectory; !directory.empty())
+      keep([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
   }
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);

@@ -4,6 +4,7 @@
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/simulation_access.h"
 #include "framework/name_filter.h"
+#include "framework/test_folder.h"
 #include "framework/text.h"
 #include "trace/component_trace.h"
 
@@ -143,8 +144,11 @@ TEST_F(Engine, EndsWithAPlatformThatCouldNotBeBuilt) {
 }
 
 TEST_F(Engine, ComesToItsEndThoughAnErrorIsThrownThere) {
+  const kt::TestFolder folder;
   engine().settings.memoryDumps = {{.instance = "cpu9", .file = "/dev/null", .size = 4}};
+  engine().settings.saveDirectory = folder.path;
   EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
+  EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint comes all the same";
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
 }
 
