@@ -493,6 +493,8 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
       connection.send(Segment::ACK | Segment::FIN);
       ASSERT_TRUE(connection.receive());
       EXPECT_EQ(connection.acknowledged, connection.sequence - 1) << "the host doesn't have everything";
+      connection.send(Segment::ACK);
+      EXPECT_TRUE(isSilent()) << "or two ends could confirm each other's confirmations for ever";
       EXPECT_EQ(server.receiveAll(), kAll);
       while (!(connection.flags & Segment::FIN)) ASSERT_TRUE(connection.receive());
       EXPECT_EQ(connection.acknowledged, connection.sequence);

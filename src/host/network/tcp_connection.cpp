@@ -123,7 +123,10 @@ void TCP::Connection::takeData(const Segment& segment) {
   }
   toHost_.append(taken.begin(), taken.end());
   nextSequence_ += static_cast<uint32_t>(taken.size());
-  if (isEnd && taken.size() == fresh.size()) targetEnded_ = true;
+  if (isEnd && taken.size() == fresh.size()) {
+    targetEnded_ = true;
+    ++nextSequence_;
+  }
 
   if (targetEnded_ || taken.size() < fresh.size() || options().acknowledgeDelay == 0 ||
       nextSequence_ - acknowledged_ >= 2 * kLongestSegment) {
@@ -181,9 +184,11 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
   if (hasSynced_) flags |= Segment::ACK;
   const size_t urgent = size > 0 && offset < urgentToTarget_ ? urgentToTarget_ - offset : 0;
   if (urgent) flags |= Segment::URG;
+  // The end isn't confirmed before the host has everything: a target that goes then has lost nothing.
+  const bool withoutEnd = targetEnded_ && !endForwarded_;
   tcp_.output(key_, {.flags = flags,
                      .sequence = static_cast<uint32_t>(sequence_ + offset),
-                     .acknowledgement = nextSequence_,
+                     .acknowledgement = nextSequence_ - withoutEnd,
                      .window = static_cast<uint32_t>(window),
                      .urgent = static_cast<uint16_t>(std::min<size_t>(urgent, 0xFFFF)),
                      .data = Bytes(reinterpret_cast<const uint8_t*>(toTarget_.data()), toTarget_.size())
@@ -262,7 +267,6 @@ void TCP::Connection::sendToHost() {
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {
     shutdown(descriptor(), SHUT_WR);
     endForwarded_ = true;
-    ++nextSequence_;  // not before: a target that ends now has lost nothing
     mustAcknowledge_ = true;
   }
 }

@@ -208,10 +208,11 @@ void TALAX_UART::receive() {
   if (input & serial_out.kNoCharacter) return;
   silence_ = 0;
   received_ = input & 0xFF;
-  receivedNext_ = !receiveFull_ && interrupts_ >> Received & 1;
   if (receiveFull_) {
     receiveOverrun_ = true;
     raise(ReceiveOverrun);
+  } else {
+    receivedNext_ = interrupts_ >> Received & 1;
   }
   receiveFull_ = true;
   raise(Received);

@@ -149,6 +149,14 @@ TEST(TALAX_UART, tellsSoftwareOfEveryCharacterItReads) {
     uart.write(Interrupts, 2);
     EXPECT_EQ(received.isActive, character != 'c') << "the next one has come before this one's was cleared";
   }
+
+  uart.write(Control, 0x2A);
+  uart.typed = "123";
+  uart.passCharacters(1);
+  EXPECT_EQ(uart.read(Data), '1');
+  uart.passCharacters(2);
+  uart.write(Interrupts, 2);
+  EXPECT_TRUE(received.isActive) << "3 has overrun 2 and waits";
 }
 
 TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
