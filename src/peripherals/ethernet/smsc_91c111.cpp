@@ -456,6 +456,7 @@ void SMSC_91C111::transmit(uint8_t packet) {
 
 void SMSC_91C111::transmitWaiting() {
   while (!memory_.toSend.empty()) transmit(memory_.toSend.pop());
+  receiveWaiting();  // there may be room now
 }
 
 void SMSC_91C111::send(std::span<const uint8_t> bytes) {

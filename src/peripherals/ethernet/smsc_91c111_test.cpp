@@ -192,6 +192,20 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   ethernet.write16(Command, Reset);
   ethernet.arrive(frameOf(2100));
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "no packet holds so much";
+
+  ethernet.select(1);
+  ethernet.write16(Control, 0x0800);
+  ethernet.select(2);
+  for (int i = 0; i < 3; ++i) {
+    ethernet.writePacket(frameOf(60));
+    ethernet.write16(Command, Enqueue);
+  }
+  ethernet.arrive(frameOf(60));
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "packets to be sent fill the memory";
+  ethernet.select(0);
+  ethernet.write16(TransmitControl, 1);
+  ethernet.select(2);
+  EXPECT_NE(ethernet.read8(ReceivedPacket), 0x80) << "until the transmitter is on";
 }
 
 /// One frame of the management interface; the answer to a read.
