@@ -17,7 +17,7 @@ const char* nameOf(Op op) {
       "atomic_signed_max", "atomic_signed_min",      "atomic_unsigned_max", "atomic_unsigned_min",
       "atomic_swap",       "atomic_compare_and_swap"};
   if (op == Op::Metadata) return "atomic_metadata_op";
-  return static_cast<size_t>(op) < std::size(names) ? names[static_cast<size_t>(op)] : "<unknown>";
+  return kt::nameIn(names, op, "<unknown>");
 }
 
 const char* nameOf(tq::Tx_Result response) {

@@ -67,14 +67,12 @@ uint32_t Access::answer(std::array<uint8_t, 64>& kept) {
 
 std::ostream& operator<<(std::ostream& out, Action action) {
   static constexpr const char* names[] = {"DO_DATA_ACCESS", "DO_DOWNSTREAM_BUS_ACCESS", "ABORT_DATA_ACCESS"};
-  const auto code = static_cast<size_t>(action);
-  return code < std::size(names) ? out << names[code] : out;
+  return out << kt::nameIn(names, action, "");
 }
 
 std::ostream& operator<<(std::ostream& out, CheckResult result) {
   static constexpr const char* names[] = {"UNUSED", "SUCCESS", "FAILURE"};
-  const auto code = static_cast<size_t>(result);
-  return out << (code < std::size(names) ? names[code] : "ERROR");
+  return out << kt::nameIn(names, result, "ERROR");
 }
 
 std::string toText(uint8_t metadata) {

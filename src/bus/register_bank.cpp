@@ -14,20 +14,14 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
   add(device.componentType().registers, offsets);
   add(device.componentType().unlistedRegisters, offsets);
   const bool hasHooks = hooks_.before || hooks_.refused;  // most banks are spared the questions
-  for (auto* access : {&read, &debugRead}) {
+  const auto bind = [&](auto&... accesses) {
     if (hasHooks) {
-      access->addBinding([this](ReadTransaction transaction) { return serve(transaction); });
+      (accesses.addBinding([this](auto transaction) { return serve(transaction); }), ...);
     } else {
-      access->addBinding([this](ReadTransaction transaction) { return readRegister(transaction); });
+      (accesses.addBinding([this](auto transaction) { return answer(transaction); }), ...);
     }
-  }
-  for (auto* access : {&write, &debugWrite}) {
-    if (hasHooks) {
-      access->addBinding([this](WriteTransaction transaction) { return serve(transaction); });
-    } else {
-      access->addBinding([this](WriteTransaction transaction) { return writeRegister(transaction); });
-    }
-  }
+  };
+  bind(read, debugRead, write, debugWrite);
 }
 
 void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
@@ -64,12 +58,7 @@ Tx_Result RegisterBank::serve(Transaction<Access> transaction) {
     }
     if (decided != Tx_Result::None) return refuse(transaction, decided);
   }
-  Tx_Result result;
-  if constexpr (Access::isRead) {
-    result = readRegister(transaction);
-  } else {
-    result = writeRegister(transaction);
-  }
+  const Tx_Result result = answer(transaction);
   return result == Tx_Result::OK ? result : refuse(transaction, result);
 }
 
@@ -79,7 +68,7 @@ Tx_Result RegisterBank::refuse(Transaction<Access> transaction, Tx_Result result
   return result;
 }
 
-Tx_Result RegisterBank::readRegister(ReadTransaction transaction) {
+Tx_Result RegisterBank::answer(ReadTransaction transaction) {
   if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
@@ -95,7 +84,7 @@ Tx_Result RegisterBank::answerPart(ReadTransaction transaction, uint64_t value) 
   return ReadTransaction{lane, transaction.record}.setReturnData32(static_cast<uint32_t>(value));
 }
 
-Tx_Result RegisterBank::writeRegister(WriteTransaction transaction) {
+Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   if (transaction.size() & rules_.ignoredWriteSizes) return Tx_Result::OK;
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;

@@ -70,9 +70,9 @@ class RegisterBank final : public Device {
   Tx_Result serve(Transaction<Access> transaction);
   template <class Access>
   Tx_Result refuse(Transaction<Access> transaction, Tx_Result result) const;
-  Tx_Result readRegister(ReadTransaction transaction);
+  Tx_Result answer(ReadTransaction transaction);
   Tx_Result answerPart(ReadTransaction transaction, uint64_t value) const;
-  Tx_Result writeRegister(WriteTransaction transaction);
+  Tx_Result answer(WriteTransaction transaction);
   template <class Access>
   bool accepts(Transaction<Access> transaction, uint32_t sizes) const;
   /// The register that holds the address, or null.

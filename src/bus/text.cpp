@@ -8,8 +8,7 @@ const char* nameOf(Tx_Result result) {
   static constexpr const char* names[] = {"Undefined",      "OK",           "ABORT",         "WAIT",
                                           nullptr,          "WONTPREFETCH", "DECODEABORT",   "EXCLUSIVEABORT",
                                           "ALIGNMENTABORT", "TRANSFAULT",   "RESET_OCCURRED"};
-  const auto code = static_cast<size_t>(result);
-  return code < std::size(names) && names[code] ? names[code] : "Unknown";
+  return kt::nameIn(names, result, "Unknown");
 }
 
 const char* nameOf(Operation operation) {
@@ -21,8 +20,7 @@ const char* nameOf(Operation operation) {
                                           "WriteBack",       "WriteClean",         "Evict",
                                           "Default",         "MemoryBarrier",      "SynchronisationBarrier",
                                           "NoOperation",     "DebugRead",          "DebugWrite"};
-  const auto code = static_cast<size_t>(operation);
-  return code < std::size(names) ? names[code] : "<Error>";
+  return kt::nameIn(names, operation, "<Error>");
 }
 
 std::string describeAccess(uint64_t address, const DataTransferRecord& record) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -46,6 +47,13 @@ std::string join(const Texts& texts, std::string_view separator) {
 
 /// The text as a C string literal.
 std::string quote(std::string_view text);
+
+/// The name that a list holds for a value, or `otherwise` if it has none; a null is a gap in the list.
+template <class Value>
+const char* nameIn(std::span<const char* const> names, Value value, const char* otherwise) {
+  const auto index = static_cast<size_t>(value);
+  return index < names.size() && names[index] ? names[index] : otherwise;
+}
 
 /// A letter or '_' followed by letters, digits and '_'.
 bool isIdentifier(std::string_view text);

@@ -144,7 +144,7 @@ void RegisterListing::writeRegister(const eslapi::KUMORegDesc_t& reg, const std:
   const bool isCompound = reg.details.type == eslapi::KUMO_REGTYPE_Compound;
   out_ << formatText("## %sRegister %-*s (%4uid, %3ubit, %s, %3ulsb, %s) %s\n", prefix.c_str(),
                      std::max(0, 30 - int(prefix.size())), reg.name.c_str(), reg.regNumber, reg.bitsWide,
-                     reg.attribute < std::size(accesses) ? accesses[reg.attribute] : "RW", reg.lsbOffset,
+                     kt::nameIn(accesses, reg.attribute, "RW"), reg.lsbOffset,
                      isCompound ? "Compound" : "  Simple", reg.description.c_str());
   if (!isCompound) return;
 

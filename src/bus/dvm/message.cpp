@@ -1,7 +1,6 @@
 #include "bus/dvm/message.h"
 
 #include <initializer_list>
-#include <span>
 
 #include "framework/text.h"
 
@@ -9,11 +8,7 @@ namespace DVM {
 
 namespace {
 
-template <class Enum>
-const char* nameIn(std::span<const char* const> names, Enum value) {
-  const auto index = static_cast<size_t>(value);
-  return index < names.size() && names[index] ? names[index] : "<unknown>";
-}
+constexpr const char* kUnknown = "<unknown>";
 
 std::string number(const char* title, uint32_t value) { return kt::formatText("-%s:%u", title, value); }
 std::string address(const char* title, uint64_t value) {
@@ -25,23 +20,23 @@ std::string address(const char* title, uint64_t value) {
 const char* nameOf(message_type_t type) {
   static constexpr const char* names[] = {"tlbinv", "bpinv", "phyicinv", "virticinv",
                                           "sync",   nullptr, "hint"};
-  return type == message_type_t::Simulator ? "simulator" : nameIn(names, type);
+  return type == message_type_t::Simulator ? "simulator" : kt::nameIn(names, type, kUnknown);
 }
 const char* nameOf(shareability_t shareability) {
   static constexpr const char* names[] = {"inner", "outer"};
-  return nameIn(names, shareability);
+  return kt::nameIn(names, shareability, kUnknown);
 }
 const char* nameOf(exception_level_t level) {
   static constexpr const char* names[] = {"hyp+guest", "reserved", "guest", "hyp", "monitor"};
-  return nameIn(names, level);
+  return kt::nameIn(names, level, kUnknown);
 }
 const char* nameOf(security_t security) {
   static constexpr const char* names[] = {"s+ns", "reserved", "s", "ns"};
-  return nameIn(names, security);
+  return kt::nameIn(names, security, kUnknown);
 }
 const char* nameOf(error_response_t response) {
   static constexpr const char* names[] = {"ok", nullptr, "error"};
-  return nameIn(names, response);
+  return kt::nameIn(names, response, kUnknown);
 }
 
 bool levelFromKWOCode(exception_level_t& level, uint32_t code) {

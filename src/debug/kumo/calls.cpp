@@ -8,6 +8,7 @@
 #include "debug/kumo/diagnostics.h"
 #include "debug/kumo/target_server.h"
 #include "framework/numbers.h"
+#include "framework/text.h"
 
 namespace kumo {
 
@@ -360,7 +361,7 @@ const CallRow* findCall(uint32_t id) {
 std::span<const CallRow> targetCalls() { return kCalls; }
 
 const char* packetName(PacketKind kind, uint32_t id) {
-  if (kind != CallPacket) return id < std::size(kCallbackNames) ? kCallbackNames[id] : "Unknown Call";
+  if (kind != CallPacket) return kt::nameIn(kCallbackNames, id, "Unknown Call");
   const CallRow* const row = findCall(id);
   return row ? row->name : "Unknown Call";
 }
