@@ -290,8 +290,11 @@ void Processor::sleep() {
 }
 
 void Processor::runQuantum() {
+  // Quanta in which nothing else is due pass in one go.
+  constexpr uint64_t most = 32;
+  const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
   // A cycle beyond the next event: one short of it would leave the event behind until the next quantum ends.
-  const uint64_t budget = cyclesIn(scheduler_.getNextSyncPoint()) + 1;
+  const uint64_t budget = cyclesIn(std::max(scheduler_.getNextSyncPoint(), alone)) + 1;
   followedCycle_ = core.cycles();
   mayLead_ = cyclesIn(scheduler_.getMinSyncLatency());
   const uint64_t left = std::min(stepEnd_.cycle - core.cycles(), stepEnd_.instruction - core.instructions());

@@ -40,6 +40,7 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   void setMinSyncLatency(uint64_t ticks) override { minSyncLatency_ = ticks; }
   uint64_t getMinSyncLatency() const override { return minSyncLatency_; }
   uint64_t getNextSyncPoint() const override { return quantum_; }
+  uint64_t getTimeToNextEvent() const override { return quantum_; }
   void stopRequest() override {}
   void stopAcknowledge(v1_scheduler::SchedulerRunnable& runnable) override { runnable.clearStopRequest(); }
 

@@ -136,6 +136,8 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
   virtual uint64_t getMinSyncLatency() const = 0;
   /// The ticks that the calling thread may run before it should wait.
   virtual uint64_t getNextSyncPoint() const = 0;
+  /// The ticks until something else is due; the largest number if nothing is.
+  virtual uint64_t getTimeToNextEvent() const = 0;
 
   /// Asks the simulation to pause at the next safe point. For any host thread.
   virtual void stopRequest() = 0;

@@ -418,14 +418,18 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
   }
   if (sync / 2 >= minSyncLatency_) {
     // Whether other host threads want something right now must not matter: runs would differ.
-    sc_core::sc_time next;
-    const bool isDue = sc_core::sc_get_curr_simcontext()->next_time(next);
-    const uint64_t event = isDue ? next.value() - getCurrentTime() : 0;
+    const uint64_t event = getTimeToNextEvent();
     // What is due sooner than the shortest quantum mustn't wait for the end of a whole one.
     if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
   }
   if (traces_(Traces::Quantum)) trace("getNextSyncPoint(): %llu", Number{sync});
   return sync;
+}
+
+uint64_t scheduler_mapping::getTimeToNextEvent() const {
+  sc_core::sc_time next;
+  const bool isDue = sc_core::sc_get_curr_simcontext()->next_time(next);
+  return isDue ? next.value() - getCurrentTime() : std::numeric_limits<uint64_t>::max();
 }
 
 uint64_t scheduler_mapping::getLocalTime() const {

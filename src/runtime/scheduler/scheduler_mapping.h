@@ -40,6 +40,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   void setMinSyncLatency(uint64_t ticks) override;
   uint64_t getMinSyncLatency() const override { return minSyncLatency_; }
   uint64_t getNextSyncPoint() const override;
+  uint64_t getTimeToNextEvent() const override;
 
   void stopRequest() override;
   void stopAcknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
