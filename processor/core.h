@@ -16,6 +16,7 @@
 #include "framework/host_pages.h"
 #include "instruction.h"
 #include "interrupts.h"
+#include "own_memory.h"
 
 namespace pexim {
 
@@ -70,7 +71,7 @@ enum class Stop : uint8_t {
 
 class Core {
  public:
-  static constexpr uint32_t kMemorySize = 4 << 20;
+  static constexpr uint32_t kMemorySize = OwnMemory::kSize;
   /// By how many cycles a run can be longer than asked for.
   static constexpr int kLongestBlock = 64;
   /// No instruction and no reserved word stands at an odd address.
@@ -144,7 +145,7 @@ class Core {
   }
 
   /// The core's own memory at an address, or null if not all `size` bytes lie in it.
-  std::byte* localMemory(uint32_t address, uint32_t size);
+  std::byte* localMemory(uint32_t address, uint32_t size) const;
   /// Copies memory as the running code sees it; false if some of it doesn't answer.
   bool readMemory(uint32_t address, std::span<std::byte> to);
   bool writeMemory(uint32_t address, std::span<const std::byte> from);
@@ -185,6 +186,7 @@ class Core {
   };
   /// In place of those that were there.
   void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);
+  bool hasWatchpoints() const { return !watchpoints_.empty(); }
   const Hit& hit() const { return lastHit_; }
   /// The next run() doesn't stop at the instruction that it starts with.
   void passBreakpoint() { passBreakpointAt_ = pc; }
@@ -273,8 +275,7 @@ class Core {
   void enterPart(const Op* block, int64_t instructions);
 
   Surroundings& surroundings_;
-  const kt::HostPages codeMemory_{kMemorySize};
-  const kt::HostPages dataMemory_{kMemorySize};
+  const OwnMemory memory_;
   LocalInterruptor local_;
   InterruptController controller_;
 

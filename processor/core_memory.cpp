@@ -6,18 +6,11 @@
 #include "decoded_code.h"
 
 namespace pexim {
-namespace {
 
-// Memory has two addresses, a non-secure and a secure one. The core's own stands at the start of a region.
-constexpr uint32_t kRegionSize = 0x10000000;
-constexpr uint32_t kOwnEnd = 0x40000000;  // from here on everything is on the bus
-
-}  // namespace
-
-std::byte* Core::localMemory(uint32_t address, uint32_t size) {
-  const uint32_t offset = address % kRegionSize;
-  if (address >= kOwnEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
-  return reinterpret_cast<std::byte*>((address < 0x20000000 ? codeMemory_ : dataMemory_).data()) + offset;
+std::byte* Core::localMemory(uint32_t address, uint32_t size) const {
+  const uint32_t offset = address % OwnMemory::kRegionSize;
+  if (address >= OwnMemory::kEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
+  return memory_.base() + address;
 }
 
 void Core::invalidate(uint32_t first, uint32_t last) {
@@ -27,7 +20,7 @@ void Core::invalidate(uint32_t first, uint32_t last) {
     for (Context* one : contexts_) one->pages[*page] = {};
     page = openPages_.erase(page);
   }
-  constexpr uint32_t otherAddress = kRegionSize >> Context::kPageBits;
+  constexpr uint32_t otherAddress = OwnMemory::kRegionSize >> Context::kPageBits;
   const auto isWithin = [&](uint32_t page) { return page >= first && page <= last; };
   if (std::ranges::any_of(codePages_,
                           [&](uint32_t page) { return isWithin(page) || isWithin(page ^ otherAddress); }))
@@ -36,7 +29,7 @@ void Core::invalidate(uint32_t first, uint32_t last) {
 
 void Core::invalidateBus(uint32_t first, uint32_t last) {
   uint64_t from = first;
-  for (uint64_t own = 0; own < kOwnEnd; own += kRegionSize) {
+  for (uint64_t own = 0; own < OwnMemory::kEnd; own += OwnMemory::kRegionSize) {
     if (from < own) invalidate(from, std::min<uint64_t>(last, own - 1));
     from = std::max(from, own + kMemorySize);
     if (from > last) return;
@@ -67,7 +60,7 @@ void Core::reportAccess(const Op& op) {
 }
 
 Outcome Core::transfer(Access& access) {
-  if (access.address < kOwnEnd) {
+  if (access.address < OwnMemory::kEnd) {
     if (std::byte* memory = localMemory(access.address, access.size)) return transferLocally(access, memory);
     if (hasInterruptsAt(access.address)) return accessInterrupts(access);
   }

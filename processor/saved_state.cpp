@@ -38,9 +38,9 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("msip", core.local_.software);
   });
   state.object("interrupts", [&] { serialize(core.controller_, state); });
-  serialize(std::as_writable_bytes(std::span(core.codeMemory_.data(), Core::kMemorySize)), "code",
+  serialize(std::span(core.localMemory(0, Core::kMemorySize), Core::kMemorySize), "code",
             state.isSaving(), files);
-  serialize(std::as_writable_bytes(std::span(core.dataMemory_.data(), Core::kMemorySize)), "data",
+  serialize(std::span(core.localMemory(0x20000000, Core::kMemorySize), Core::kMemorySize), "data",
             state.isSaving(), files);
   if (state.isSaving()) return;
   core.chooseContext();

@@ -31,7 +31,8 @@ namespace Inst = x86::Inst;
 // Where handlers get their arguments, and where the code keeps them.
 constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
              kContextArgument = x86::rcx;
-constexpr Gp kContext = x86::rsi, kRemaining = x86::r8;
+constexpr Gp kMemory = x86::rsi, kRemaining = x86::r8;
+const Mem kContext = x86::qword_ptr(x86::rsp, -8);  // which no signal handler touches
 // For values that the next operation no longer needs.
 constexpr Gp kA = x86::eax, kC = x86::ecx, kD = x86::edx;
 // For the target's registers that the code uses most; the others stay in the core.
@@ -98,6 +99,7 @@ class Writer {
     chooseHomes();
     to_.mov(kRemaining, kRemainingArgument);
     to_.mov(kContext, kContextArgument);
+    to_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
     for (int number = 1; number < 32; ++number)
       if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
     for (const Block& block : blocks_) {
@@ -105,6 +107,7 @@ class Writer {
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
       if (block.end[-1].operation != jal) to_.jmp(leaveAt(*block.end));
     }
+    writeOtherAccesses();
     writeExits();
   }
 
@@ -117,6 +120,11 @@ class Writer {
     Label label;
     const Op* op;
     int cycles;  // that the code has taken too many
+  };
+
+  struct OtherAccess {
+    Label start, end;
+    const Op* op;
   };
 
   void addBlock(const Op* first) {
@@ -306,24 +314,48 @@ class Writer {
     set(op.rd, op.operation == div || op.operation == divu ? kA : kD);
   }
 
+  /// Most accesses go to the core's own memory.
   void access(const Op& op) {
-    const uint32_t size = sizeOf(op.operation);
-    load(kA, op.rs1);
-    if (op.immediate) to_.add(kA, op.immediate);
-    to_.mov(kC, kA);
-    to_.shr(kC, Core::Context::kPageBits);
-    to_.add(kC, kC);  // a page has two pointers
-    const size_t pointer =
-        offsetof(Core::Context, pages) +
-        (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
-    to_.mov(kC.r64(), x86::qword_ptr(kContext, kC.r64(), 3, pointer));
-    to_.test(kC.r64(), kC.r64());
-    to_.jz(leaveAt(op));
-    if (size > 1) {
-      to_.test(kA.r8(), size - 1);
-      to_.jnz(leaveAt(op));
+    if (homes_[op.rs1].isValid()) {
+      to_.lea(kA, x86::ptr(homes_[op.rs1].r64(), op.immediate));
+    } else {
+      load(kA, op.rs1);
+      if (op.immediate) to_.add(kA, op.immediate);
     }
-    const Mem memory = x86::ptr(kC.r64(), kA.r64(), 0, 0, size);
+    const uint32_t size = sizeOf(op.operation);
+    to_.test(kA, core_.hasWatchpoints() ? ~0u : OwnMemory::kOutside | (size - 1));
+    otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), &op});
+    to_.jnz(otherAccesses_.back().start);
+    transfer(op, x86::ptr(kMemory, kA.r64(), 0, 0, size));
+    to_.bind(otherAccesses_.back().end);
+  }
+
+  /// The others go by the context's table of pages.
+  void writeOtherAccesses() {
+    for (const OtherAccess& access : otherAccesses_) {
+      const Op& op = *access.op;
+      const uint32_t size = sizeOf(op.operation);
+      const size_t pointer = offsetof(Core::Context, pages) + (isLoad(op.operation)
+                                                                   ? offsetof(Core::Context::Page, read)
+                                                                   : offsetof(Core::Context::Page, write));
+      to_.bind(access.start);
+      to_.mov(kC, kA);
+      to_.shr(kC, Core::Context::kPageBits);
+      to_.add(kC, kC);  // a page has two pointers
+      to_.mov(kD.r64(), kContext);
+      to_.mov(kC.r64(), x86::qword_ptr(kD.r64(), kC.r64(), 3, pointer));
+      to_.test(kC.r64(), kC.r64());
+      to_.jz(leaveAt(op));
+      if (size > 1) {
+        to_.test(kA.r8(), size - 1);
+        to_.jnz(leaveAt(op));
+      }
+      transfer(op, x86::ptr(kC.r64(), kA.r64(), 0, 0, size));
+      to_.jmp(access.end);
+    }
+  }
+
+  void transfer(const Op& op, const Mem& memory) {
     const Gp result = place(op.rd);
     switch (op.operation) {
       case lb:
@@ -339,7 +371,7 @@ class Writer {
         return set(op.rd, result);
       default: {
         const Gp value = inRegister(op.rs2, kD);
-        to_.mov(memory, size == 1 ? value.r8() : size == 2 ? value.r16() : value);
+        to_.mov(memory, memory.size() == 1 ? value.r8() : memory.size() == 2 ? value.r16() : value);
       }
     }
   }
@@ -382,14 +414,14 @@ class Writer {
       if (exit.cycles) to_.add(kRemaining, exit.cycles);
       // The first operation of a block has its handler no more.
       const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
-      to_.mov(kC.r64(), reinterpret_cast<uintptr_t>(exit.op));
+      to_.mov(kOpArgument, reinterpret_cast<uintptr_t>(exit.op));
       to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
       to_.jmp(leave);
     }
     to_.bind(leave);
     for (int number = 1; number < 32; ++number)
       if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
-    to_.xchg(kOpArgument, kContextArgument);  // which hold the context and the operation
+    to_.mov(kContextArgument, kContext);
     to_.mov(kRemainingArgument, kRemaining);
     to_.jmp(kA.r64());
   }
@@ -397,6 +429,7 @@ class Writer {
   const Core& core_;
   x86::Assembler to_;
   std::vector<Block> blocks_;
+  std::vector<OtherAccess> otherAccesses_;
   std::vector<Exit> exits_;
   std::array<Gp, 33> homes_;
   std::array<bool, 33> isWritten_{};
