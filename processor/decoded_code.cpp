@@ -184,7 +184,7 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
 }
 
 void Core::translate(const Op* block) {
-  const Op::Handler code = translator_->translate(block);
+  const Op::Handler code = translator_->translate(block, *context_);
   const_cast<Op*>(block)->handler = code ? code : plainHandler(*block);
   if (translator_->isFull()) codeIsStale_ = leave_ = true;
 }

@@ -32,7 +32,7 @@ struct Core::Op {
 
   Handler handler;
   union {
-    const Op* target;  // of a jump, once it was taken
+    const Op* target;  // of a jump: where it last went
     int64_t cost;      // of others: the cycles beyond the first one, with 32 bits behind the point
   };
   int32_t immediate;  // of a jump: the address of its target

@@ -137,6 +137,7 @@ struct Execute {
       const Context::JumpTarget& known = context.jump(target);
       if (known.pc != target || remaining <= 0) [[unlikely]]
         return leave(core, target, remaining);
+      const_cast<Op*>(op)->target = known.op;
       return next(core, known.op, remaining, context);
     } else {
       if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
@@ -207,7 +208,7 @@ constexpr auto kOnes = []<int... i>(std::integer_sequence<int, i...>) {
 (std::make_integer_sequence<int, kOperationCount>());
 
 // What a block can start with that gets code of its own.
-constexpr int kCountedOperations = static_cast<int>(jal) + 1;
+constexpr int kCountedOperations = static_cast<int>(jalr) + 1;
 constexpr auto kCounted = []<int... i>(std::integer_sequence<int, i...>) {
   return std::array{&Execute::counted<Operation{i}>...};
 }

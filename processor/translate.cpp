@@ -71,8 +71,15 @@ constexpr CondCode conditionOf(Operation o) {
 /// What the code does by itself.
 bool isPlain(const Op& op) {
   const Operation o = op.operation;
-  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isBranch(o) || o == jal;
+  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
 }
+
+/// True for jumps without a condition.
+bool leads(const Op& op) { return op.operation == jal || op.operation == jalr; }
+
+/// Returns come to where a call went on.
+bool isCall(const Op& op) { return (op.operation == jal || op.operation == jalr) && op.rd == 1; }
+bool isReturn(const Op& op) { return op.operation == jalr && op.rs1 == 1 && op.rd == 32; }
 
 /// Writes the code of some blocks that jump to each other. This loop of the target becomes:
 ///
@@ -86,11 +93,22 @@ bool isPlain(const Op& op) {
 /// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
 class Writer {
  public:
-  Writer(const Core& core, const Op* block, asmjit::CodeHolder& code) : core_(core), to_(&code) {
+  Writer(const Core& core, const Op* block, Core::Context& context, asmjit::CodeHolder& code)
+      : core_(core), to_(&code) {
+    const auto follow = [&](const Op* op) {
+      if (op && op->runs >= block->runs / 8) addBlock(op);
+    };
     addBlock(block);
     for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
-      for (const Op* op = blocks_[i].first; op != blocks_[i].end; ++op)
-        if (isJump(op->operation) && op->target && op->target->runs >= block->runs / 8) addBlock(op->target);
+      for (const Op* op = blocks_[i].first; op != blocks_[i].end; ++op) {
+        if (isJump(op->operation)) follow(op->target);
+        if (!isCall(*op)) continue;
+        const uint32_t next = op->pc + op->length;
+        const Core::Context::JumpTarget& known = context.jump(next);
+        if (known.pc != next) continue;
+        follow(known.op);
+        returns_.push_back(known.op);
+      }
   }
 
   bool isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
@@ -105,7 +123,7 @@ class Writer {
     for (const Block& block : blocks_) {
       to_.bind(block.start);
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
-      if (block.end[-1].operation != jal) to_.jmp(leaveAt(*block.end));
+      if (!leads(block.end[-1])) to_.jmp(leaveAt(*block.end));
     }
     writeOtherAccesses();
     writeExits();
@@ -134,7 +152,7 @@ class Writer {
     }
     const Op* end = first;
     while (isPlain(*end))
-      if (end++->operation == jal) break;
+      if (leads(*end++)) break;
     const int size = end - first;
     if (size == 0 || operations_ + size > kMostOperations) return;
     operations_ += size;
@@ -264,6 +282,8 @@ class Writer {
           set(op.rd, kA);
         }
         return jump(op);
+      case jalr:
+        return jumpByRegister(op);
       default:
         return branch(op);
     }
@@ -401,6 +421,32 @@ class Writer {
     to_.jmp(leaveAt(op, target ? op.position : 0));
   }
 
+  /// A return goes on behind a call, other jumps where they last went.
+  void jumpByRegister(const Op& op) {
+    load(kA, op.rs1);
+    if (op.immediate) to_.add(kA, op.immediate);
+    const auto mayGoTo = [&](const Op* target) {
+      const Block* block = target ? find(target) : nullptr;
+      if (!block) return;
+      const Label other = to_.newLabel();
+      to_.cmp(kA, target->pc);
+      to_.jne(other);
+      to_.sub(kRemaining, op.position);
+      to_.jle(leaveAt(op, op.position));
+      if (op.rd != 32) {
+        to_.mov(kA, op.pc + op.length);
+        set(op.rd, kA);
+      }
+      to_.jmp(block->start);
+      to_.bind(other);
+    };
+    if (isReturn(op))
+      std::ranges::for_each(returns_, mayGoTo);
+    else
+      mayGoTo(op.target);
+    to_.jmp(leaveAt(op));
+  }
+
   /// Leads to where an operation runs by its own handler, and whatever comes after it.
   Label leaveAt(const Op& op, int cycles = 0) {
     exits_.push_back({to_.newLabel(), &op, cycles});
@@ -429,6 +475,7 @@ class Writer {
   const Core& core_;
   x86::Assembler to_;
   std::vector<Block> blocks_;
+  std::vector<const Op*> returns_;  // where the calls go on
   std::vector<OtherAccess> otherAccesses_;
   std::vector<Exit> exits_;
   std::array<Gp, 33> homes_;
@@ -448,12 +495,12 @@ class HostTranslator final : public Translator {
  public:
   explicit HostTranslator(const Core& core) : core_(core) {}
 
-  Op::Handler translate(const Op* block) override {
+  Op::Handler translate(const Op* block, Core::Context& context) override {
     asmjit::CodeHolder code;
     Faults faults;
     code.init(runtime_.environment());
     code.setErrorHandler(&faults);
-    Writer writer(core_, block, code);
+    Writer writer(core_, block, context, code);
     if (!writer.isWorthIt()) return nullptr;
     writer.write();
     Op::Handler handler = nullptr;

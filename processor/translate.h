@@ -17,7 +17,7 @@ class Translator {
 
   /// The code of a block and of those that it often jumps to; null if it isn't worth it. It runs until
   /// forget(), and changes every register but the stack pointer.
-  virtual Core::Op::Handler translate(const Core::Op* block) = 0;
+  virtual Core::Op::Handler translate(const Core::Op* block, Core::Context& context) = 0;
   virtual void forget() = 0;
   /// True when so much code has piled up that it is better to start anew.
   virtual bool isFull() const = 0;
