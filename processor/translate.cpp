@@ -169,14 +169,21 @@ class Writer {
   void chooseHomes() {
     std::array<std::pair<int, uint8_t>, 33> uses{};
     for (int number = 0; number < 33; ++number) uses[number].second = number;
+    std::vector<const Op*> loops;  // their last operations
+    for (const Block& block : blocks_)
+      for (const Op* op = block.first; op != block.end; ++op)
+        if (isJump(op->operation) && op->operation != jalr && op->target && op->target->pc <= op->pc &&
+            find(op->target))
+          loops.push_back(op);
     for (const Block& block : blocks_) {
-      int weight = 8;
       for (const Op* op = block.first; op != block.end; ++op) {
         const Operation o = op->operation;
+        int weight = 1;
+        for (const Op* loop : loops)
+          if (loop->target->pc <= op->pc && op->pc <= loop->pc && weight < 512) weight *= 8;
         if (readsFirst(o)) uses[op->rs1].first += weight;
         if (readsSecond(o)) uses[op->rs2].first += weight;
         if (writes(o)) uses[op->rd].first += weight, isWritten_[op->rd] = true;
-        if (isBranch(o) && op->target && op->target->pc <= op->pc) weight = 1;  // behind a loop
       }
     }
     uses[0].first = uses[32].first = 0;
