@@ -10,6 +10,7 @@ std::unique_ptr<pexim::Translator> pexim::Translator::create(const Core&) { retu
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <utility>
 #include <vector>
@@ -32,12 +33,13 @@ namespace Inst = x86::Inst;
 constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
              kContextArgument = x86::rcx;
 constexpr Gp kMemory = x86::rsi, kRemaining = x86::r8;
-const Mem kContext = x86::qword_ptr(x86::rsp, -8);  // which no signal handler touches
+// What lies below the stack pointer no signal handler touches.
+const Mem kContext = x86::qword_ptr(x86::rsp, -8), kSavedHome = x86::dword_ptr(x86::rsp, -12);
 // For values that the next operation no longer needs.
-constexpr Gp kA = x86::eax, kC = x86::ecx, kD = x86::edx;
+constexpr Gp kA = x86::eax, kC = x86::ecx;
 // For the target's registers that the code uses most; the others stay in the core.
 constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx, x86::ebp,
-                         x86::r12d, x86::r13d, x86::r14d, x86::r15d};
+                         x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
 
 constexpr int kMostOperations = 256;    // in one piece of code
 constexpr int kLeastOperations = 6;     // below which a piece without a loop isn't worth its entry and exit
@@ -322,23 +324,25 @@ class Writer {
     set(op.rd, kA);
   }
 
-  /// Division by 0 or -1 has results of its own.
+  /// Division by 0 or -1 has results of its own. The host's takes two registers, one of them a home.
   void divide(const Op& op) {
+    const bool isSigned = op.operation == div || op.operation == rem;
     load(kC, op.rs2);
+    to_.lea(kA, x86::ptr(kC.r64(), isSigned));
+    to_.cmp(kA, isSigned);
+    to_.jbe(leaveAt(op));
     load(kA, op.rs1);
-    if (op.operation == div || op.operation == rem) {
-      to_.lea(kD, x86::ptr(kC.r64(), 1));
-      to_.cmp(kD, 1);
-      to_.jbe(leaveAt(op));
+    to_.mov(kSavedHome, x86::edx);
+    if (isSigned) {
       to_.cdq();
       to_.idiv(kC);
     } else {
-      to_.test(kC, kC);
-      to_.jz(leaveAt(op));
-      to_.xor_(kD, kD);
+      to_.xor_(x86::edx, x86::edx);
       to_.div(kC);
     }
-    set(op.rd, op.operation == div || op.operation == divu ? kA : kD);
+    if (op.operation == rem || op.operation == remu) to_.mov(kA, x86::edx);
+    to_.mov(x86::edx, kSavedHome);
+    set(op.rd, kA);
   }
 
   /// Most accesses go to the core's own memory.
@@ -368,16 +372,17 @@ class Writer {
       to_.bind(access.start);
       to_.mov(kC, kA);
       to_.shr(kC, Core::Context::kPageBits);
-      to_.add(kC, kC);  // a page has two pointers
-      to_.mov(kD.r64(), kContext);
-      to_.mov(kC.r64(), x86::qword_ptr(kD.r64(), kC.r64(), 3, pointer));
+      to_.shl(kC, std::countr_zero(sizeof(Core::Context::Page)));
+      to_.add(kC.r64(), kContext);
+      to_.mov(kC.r64(), x86::qword_ptr(kC.r64(), pointer));
       to_.test(kC.r64(), kC.r64());
       to_.jz(leaveAt(op));
       if (size > 1) {
         to_.test(kA.r8(), size - 1);
         to_.jnz(leaveAt(op));
       }
-      transfer(op, x86::ptr(kC.r64(), kA.r64(), 0, 0, size));
+      to_.add(kA.r64(), kC.r64());
+      transfer(op, x86::ptr(kA.r64(), 0, size));
       to_.jmp(access.end);
     }
   }
@@ -397,7 +402,7 @@ class Writer {
         to_.mov(result, memory);
         return set(op.rd, result);
       default: {
-        const Gp value = inRegister(op.rs2, kD);
+        const Gp value = inRegister(op.rs2, kC);
         to_.mov(memory, memory.size() == 1 ? value.r8() : memory.size() == 2 ? value.r16() : value);
       }
     }
