@@ -234,8 +234,17 @@ class Writer {
         return;
       case add:
         if (op.rs1 == 0) return set(op.rd, inRegister(op.rs2, kA));
-        [[fallthrough]];
+        if (op.rd != op.rs1 && homes_[op.rs1].isValid() && homes_[op.rs2].isValid()) {
+          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), homes_[op.rs2].r64()));
+          return set(op.rd, place(op.rd));
+        }
+        return combine(Inst::kIdAdd, op, second(op));
       case addi:
+        if (op.rd != op.rs1 && op.immediate && homes_[op.rs1].isValid()) {
+          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), op.immediate));
+          return set(op.rd, place(op.rd));
+        }
+        if (op.rd != op.rs1 && !op.immediate) return set(op.rd, inRegister(op.rs1, kA));
         return combine(Inst::kIdAdd, op, second(op));
       case sub:
         return combine(Inst::kIdSub, op, second(op));
