@@ -140,6 +140,7 @@ class Writer {
     Label label;
     const Op* op;
     int cycles;  // that the code has taken too many
+    bool startsBlock = false;
   };
 
   struct OtherAccess {
@@ -422,7 +423,7 @@ class Writer {
   void branch(const Op& op) {
     const CondCode isTaken = conditionOf(op.operation);
     to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
-    if (!op.target || !find(op.target)) {
+    if (!op.target) {
       to_.j(isTaken, leaveAt(op));
       return;
     }
@@ -434,12 +435,12 @@ class Writer {
 
   /// Goes on at another block as long as cycles remain.
   void jump(const Op& op) {
-    const Block* target = op.target ? find(op.target) : nullptr;
-    if (target) {
+    if (op.target) {
+      const Block* target = find(op.target);
       to_.sub(kRemaining, op.position);
-      to_.jg(target->start);
+      to_.jg(target ? target->start : leaveFor(*op.target));
     }
-    to_.jmp(leaveAt(op, target ? op.position : 0));
+    to_.jmp(leaveAt(op, op.target ? op.position : 0));
   }
 
   /// A return goes on behind a call, other jumps where they last went.
@@ -468,6 +469,12 @@ class Writer {
     to_.jmp(leaveAt(op));
   }
 
+  /// Leads to another block, perhaps to code of its own.
+  Label leaveFor(const Op& block) {
+    exits_.push_back({to_.newLabel(), &block, 0, true});
+    return exits_.back().label;
+  }
+
   /// Leads to where an operation runs by its own handler, and whatever comes after it.
   Label leaveAt(const Op& op, int cycles = 0) {
     exits_.push_back({to_.newLabel(), &op, cycles});
@@ -479,10 +486,14 @@ class Writer {
     for (const Exit& exit : exits_) {
       to_.bind(exit.label);
       if (exit.cycles) to_.add(kRemaining, exit.cycles);
-      // The first operation of a block has its handler no more.
-      const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
       to_.mov(kOpArgument, reinterpret_cast<uintptr_t>(exit.op));
-      to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
+      if (exit.startsBlock) {
+        to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+      } else {
+        // The first operation of a block has its handler no more.
+        const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
+        to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
+      }
       to_.jmp(leave);
     }
     to_.bind(leave);
