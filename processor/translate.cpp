@@ -42,7 +42,7 @@ constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx, x86::ebp,
                          x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
 
 constexpr int kMostOperations = 256;    // in one piece of code
-constexpr int kLeastOperations = 6;     // below which a piece without a loop isn't worth its entry and exit
+constexpr int kLeastOperations = 12;     // below which a piece without a loop isn't worth its entry and exit
 constexpr size_t kMostCode = 16 << 20;  // in bytes
 
 constexpr bool readsFirst(Operation o) { return o != lui && o != jal; }
@@ -466,7 +466,28 @@ class Writer {
       std::ranges::for_each(returns_, mayGoTo);
     else
       mayGoTo(op.target);
-    to_.jmp(leaveAt(op));
+    jumpByTable(op);
+  }
+
+  void jumpByTable(const Op& op) {
+    using Target = Core::Context::JumpTarget;
+    constexpr size_t jumps = offsetof(Core::Context, jumps);
+    to_.and_(kA, -2);
+    to_.mov(kC, kA);
+    to_.and_(kC, 2 * (Core::Context::kRememberedJumps - 1));
+    to_.shl(kC, std::countr_zero(sizeof(Target)) - 1);
+    to_.add(kC.r64(), kContext);
+    to_.cmp(x86::dword_ptr(kC.r64(), jumps + offsetof(Target, pc)), kA);
+    to_.jne(leaveAt(op));
+    to_.sub(kRemaining, op.position);
+    to_.jle(leaveAt(op, op.position));
+    if (op.rd != 32) {
+      to_.mov(kA, op.pc + op.length);
+      set(op.rd, kA);
+    }
+    to_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
+    to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+    to_.jmp(leave_);
   }
 
   /// Leads to another block, perhaps to code of its own.
@@ -482,7 +503,6 @@ class Writer {
   }
 
   void writeExits() {
-    const Label leave = to_.newLabel();
     for (const Exit& exit : exits_) {
       to_.bind(exit.label);
       if (exit.cycles) to_.add(kRemaining, exit.cycles);
@@ -494,9 +514,9 @@ class Writer {
         const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
         to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
       }
-      to_.jmp(leave);
+      to_.jmp(leave_);
     }
-    to_.bind(leave);
+    to_.bind(leave_);
     for (int number = 1; number < 32; ++number)
       if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
     to_.mov(kContextArgument, kContext);
@@ -506,6 +526,7 @@ class Writer {
 
   const Core& core_;
   x86::Assembler to_;
+  const Label leave_ = to_.newLabel();  // behind which the registers go back to the core
   std::vector<Block> blocks_;
   std::vector<const Op*> returns_;  // where the calls go on
   std::vector<OtherAccess> otherAccesses_;
