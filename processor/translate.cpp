@@ -117,11 +117,19 @@ class Writer {
 
   void write() {
     chooseHomes();
+    const Label enter = to_.newLabel();
+    for (const Block& block : blocks_) {
+      to_.bind(block.entry);
+      to_.lea(kA.r64(), x86::ptr(block.start));
+      to_.jmp(enter);
+    }
+    to_.bind(enter);
     to_.mov(kRemaining, kRemainingArgument);
     to_.mov(kContext, kContextArgument);
     to_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
     for (int number = 1; number < 32; ++number)
       if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
+    to_.jmp(kA.r64());
     for (const Block& block : blocks_) {
       to_.bind(block.start);
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
@@ -131,10 +139,20 @@ class Writer {
     writeExits();
   }
 
+  /// Lets the other blocks start here, too, unless they have code of their own.
+  void offerEntries(const asmjit::CodeHolder& code, Op::Handler start) const {
+    for (const Block& block : blocks_) {
+      if (block.first->runs >= blocks_[0].first->runs) continue;
+      block.first->runs = blocks_[0].first->runs;
+      const_cast<Op*>(block.first)->handler = reinterpret_cast<Op::Handler>(
+          reinterpret_cast<uintptr_t>(start) + code.labelOffset(block.entry));
+    }
+  }
+
  private:
   struct Block {
     const Op *first, *end;  // the first operation that isn't plain, or the one after a jump
-    Label start;
+    Label start, entry;
   };
   struct Exit {
     Label label;
@@ -159,7 +177,7 @@ class Writer {
     const int size = end - first;
     if (size == 0 || operations_ + size > kMostOperations) return;
     operations_ += size;
-    blocks_.push_back({first, end, to_.newLabel()});
+    blocks_.push_back({first, end, to_.newLabel(), to_.newLabel()});
   }
 
   const Block* find(const Op* first) const {
@@ -559,6 +577,7 @@ class HostTranslator final : public Translator {
     Op::Handler handler = nullptr;
     if (faults.any || runtime_.add(&handler, &code) != asmjit::kErrorOk) return nullptr;
     size_ += code.codeSize();
+    writer.offerEntries(code, handler);
     return handler;
   }
   void forget() override {
