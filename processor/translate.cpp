@@ -102,7 +102,7 @@ class Writer {
     };
     addBlock(block);
     for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
-      for (const Op* op = blocks_[i].first; op != blocks_[i].end; ++op) {
+      for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
         if (isJump(op->operation)) follow(op->target);
         if (!isCall(*op)) continue;
         const uint32_t next = op->pc + op->length;
@@ -133,7 +133,7 @@ class Writer {
     for (const Block& block : blocks_) {
       to_.bind(block.start);
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
-      if (!leads(block.end[-1])) to_.jmp(leaveAt(*block.end));
+      if (!leads(block.end[-1])) goOn(block);
     }
     writeOtherAccesses();
     writeExits();
@@ -171,8 +171,15 @@ class Writer {
       loops_ = true;
       return;
     }
+    // Blocks overlap; here each ends where another one starts.
+    for (Block& block : blocks_)
+      for (const Op* op = block.first + 1; op < block.end; ++op)
+        if (op->pc == first->pc) {
+          operations_ -= block.end - op;
+          block.end = op;
+        }
     const Op* end = first;
-    while (isPlain(*end))
+    while (isPlain(*end) && !(end != first && findAt(end->pc)))
       if (leads(*end++)) break;
     const int size = end - first;
     if (size == 0 || operations_ + size > kMostOperations) return;
@@ -182,6 +189,11 @@ class Writer {
 
   const Block* find(const Op* first) const {
     const auto found = std::ranges::find(blocks_, first, &Block::first);
+    return found == blocks_.end() ? nullptr : &*found;
+  }
+
+  const Block* findAt(uint32_t pc) const {
+    const auto found = std::ranges::find(blocks_, pc, [](const Block& block) { return block.first->pc; });
     return found == blocks_.end() ? nullptr : &*found;
   }
 
@@ -506,6 +518,16 @@ class Writer {
     to_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
     to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
     to_.jmp(leave_);
+  }
+
+  void goOn(const Block& block) {
+    const Block* next = findAt(block.end->pc);
+    const int cycles = next ? block.end[-1].position : 0;
+    if (next) {
+      to_.sub(kRemaining, cycles);
+      to_.jg(next->start);
+    }
+    to_.jmp(leaveAt(*block.end, cycles));
   }
 
   /// Leads to another block, perhaps to code of its own.
