@@ -394,9 +394,10 @@ class Writer {
       if (op.immediate) to_.add(kA, op.immediate);
     }
     const uint32_t size = sizeOf(op.operation);
-    to_.test(kA, core_.hasWatchpoints() ? ~0u : OwnMemory::kOutside | (size - 1));
+    to_.test(kA, OwnMemory::kOutside | (size - 1));
     otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), &op});
-    to_.jnz(otherAccesses_.back().start);
+    const Label& other = otherAccesses_.back().start;
+    core_.hasWatchpoints() ? to_.jmp(other) : to_.jnz(other);
     transfer(op, x86::ptr(kMemory, kA.r64(), 0, 0, size));
     to_.bind(otherAccesses_.back().end);
   }
