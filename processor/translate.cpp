@@ -604,7 +604,7 @@ class HostTranslator final : public Translator {
     return handler;
   }
   void forget() override {
-    if (size_) runtime_.reset();  // which wants something to free
+    if (size_) runtime_.reset(asmjit::ResetPolicy::kHard);
     size_ = 0;
   }
   bool isFull() const override { return size_ > kMostCode; }
