@@ -479,7 +479,7 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   for (const char character : std::string("\n|")) write(0x41000000, character);
   EXPECT_EQ(look(80 + 3, 79 + 10 + 4), 0xC0C0C0u);
 
-  const auto sendToDisplay = [&](std::initializer_list<uint32_t> bytes) {
+  const auto sendToDisplay = [&](const std::vector<uint32_t>& bytes) {
     write(0x4030204C, 1);  // selects it
     for (const uint32_t byte : bytes) write(0x40206008, byte);
     write(0x4030204C, 0);
@@ -493,6 +493,16 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   sendToDisplay({0x70, 0, 0x22});
   sendToDisplay({0x72, 0x07});
   EXPECT_EQ(look(160 + 319, 517 + 10 + 239), 0x00E000u);
+
+  std::string messages;
+  platform->control().message.addBinding(
+      [&messages](const std::string& text, int) { messages += text + "\n"; });
+  const std::vector<uint32_t> column(60, 0x72);  // whose last pixels lie below the display
+  sendToDisplay(column);
+  sendToDisplay(column);
+  const std::string once =
+      "zep_kalu2_board.kalu2_visualisation: OUT OF RANGE - LCD write x:319 y:260 data:7272\n";
+  EXPECT_EQ(messages, once + once);
 }
 
 TEST_F(WindowTest, TheUserReachesTheTarget) {

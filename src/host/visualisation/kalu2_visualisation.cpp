@@ -1,6 +1,7 @@
 #include "host/visualisation/kalu2_visualisation.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "framework/tasks.h"
 #include "time/clock_timer.h"
@@ -98,12 +99,14 @@ void KALU2_Visualisation::updateWindow() {
 /// A pixel of the display: x, y and the colour, with 16 bits for each.
 void KALU2_Visualisation::drawDisplay(uint64_t pixel) {
   const int x = pixel >> 32 & 0xFFFF, y = pixel >> 16 & 0xFFFF, colour = pixel & 0xFFFF;
-  if (x >= FrontPanel::kDisplayWidth || y >= FrontPanel::kDisplayHeight) {
-    printMessage(kt::MessageLevel::Warning, "OUT OF RANGE - LCD write x:%d y:%d data:%x", x, y, colour);
-  } else if (panel_) {
+  const bool wasInside =
+      std::exchange(drawsInside_, x < FrontPanel::kDisplayWidth && y < FrontPanel::kDisplayHeight);
+  if (drawsInside_ && panel_) {
     panel_->setDisplayPixel(
         x, y, Visualisation::mapColour(colour >> 8 & 0xF8, colour >> 3 & 0xFC, (colour & 0x1F) << 3));
   }
+  if (wasInside && !drawsInside_)  // the first one speaks for those that follow it
+    printMessage(kt::MessageLevel::Warning, "OUT OF RANGE - LCD write x:%d y:%d data:%x", x, y, colour);
 }
 
 /// The lower part of the memory is a console that takes characters; the upper one holds an image of 512 x 128

@@ -49,6 +49,7 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
 
   PanelState state_;
   std::unique_ptr<FrontPanel> panel_;  // null while there is no window
+  bool drawsInside_ = true;            // of the display
   Clock::time_point lastCall_;
   std::chrono::milliseconds ahead_{0};  // of real time; negative after the host was too slow
 };
