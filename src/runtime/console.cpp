@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -33,7 +34,18 @@ void handleSignals(void (*handler)(int)) {
   }
 }
 
+/// `timeout` asks the program to terminate, and then its whole group: that is one request.
+bool isAskedAgain() {
+  using Clock = std::chrono::steady_clock;
+  static std::atomic<Clock::time_point> latest;
+  const auto now = Clock::now();
+  auto earlier = latest.load();
+  // The two may come on different threads at the same time.
+  return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
+}
+
 void sendEvent(int signal) {
+  if (signal == SIGTERM && isAskedAgain()) return;
   const int former = errno;
   const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
   if (signal == SIGHUP) std::signal(SIGHUP, SIG_IGN);  // a closed terminal says so more than once

@@ -40,6 +40,14 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
   EXPECT_FALSE(stopsAtHangup(SIG_IGN));
 }
 
+// The second would end this process.
+TEST(ConsoleControl, TakesATerminationThatComesTwiceForOne) {
+  ConsoleControl console([] { return true; });
+  console.setQuiet();
+  std::raise(SIGTERM);
+  std::raise(SIGTERM);
+}
+
 // The simulation hangs: it never comes to an end by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
