@@ -167,6 +167,7 @@ void SimulationEngine::connect() {
     tasks.adoptCurrentThread();
     sorel_->followThread();
   }
+  if (shutdownRequested_) controller_.shutdown();  // SystemC couldn't be stopped before it had started
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };

@@ -152,6 +152,12 @@ TEST_F(Engine, ComesToItsEndThoughAnErrorIsThrownThere) {
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
 }
 
+TEST_F(Engine, EndsBeforeItHasBegunWhenAskedTo) {
+  engine().requestShutdown();
+  runFor(10);
+  EXPECT_EQ(scheduler->getCurrentTime(), 0u);
+}
+
 TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
   engine().settings.runTimeLimit = 0.05;
   auto timer = scheduler->createTimer("busy", [] { return 1'000'000; });
