@@ -78,6 +78,7 @@ TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
        {std::pair{"0x10000000", true}, {"0:0x10000000", true}, {"1:0x10000000", false}}) {
     const auto result = run({hello, "--break", place});
     EXPECT_EQ(result.status, hits ? 0 : 3) << place;
+    EXPECT_EQ(has(result, "Reason: Breakpoint at 0x10000000 has been reached."), hits) << result.output;
     EXPECT_EQ(has(result, "Hello"), !hits) << place;
   }
 }

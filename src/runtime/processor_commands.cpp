@@ -1,5 +1,6 @@
 #include "runtime/processor_commands.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <fstream>
@@ -96,6 +97,15 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
                  static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
                  error.c_str());
   }
+}
+
+std::optional<uint64_t> findReachedBreakpoint(const DebugTargets& targets,
+                                              const std::vector<RunSettings::Breakpoint>& breakpoints) {
+  for (const Target* processor : targets.processors()) {
+    const uint64_t address = processor->debugView->KUMOGetPC();
+    if (std::ranges::count(breakpoints, address, &RunSettings::Breakpoint::address)) return address;
+  }
+  return {};
 }
 
 void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses) {

@@ -391,8 +391,12 @@ void SimulationEngine::notify_stopped() {
   ports_.tellStopped();
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;
+  constexpr const char* kTitle = "Simulation is stopping. Reason";
   if (settings.cycleLimit && countCycles(targets_).value_or(lastCycle_) >= lastCycle_)
-    getReportHandler().info("Simulation is stopping. Reason", "Cycle limit has been exceeded.");
+    getReportHandler().info(kTitle, "Cycle limit has been exceeded.");
+  else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints))
+    getReportHandler().info(kTitle, "Breakpoint at %#llx has been reached.",
+                            static_cast<unsigned long long>(*address));
   requestShutdown();
 }
 
