@@ -13,9 +13,10 @@ namespace {
 namespace fs = std::filesystem;
 
 struct Options : testing::Test {
-  static scx::ProgramResult run(std::vector<std::string> arguments) {
+  static scx::ProgramResult run(std::vector<std::string> arguments,
+                                std::function<void(const std::string& output, pid_t process)> onOutput = {}) {
     arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
-    return scx::runProgram(std::move(arguments));
+    return scx::runProgram(std::move(arguments), std::move(onOutput));
   }
   static bool has(const scx::ProgramResult& result, const std::string& text) {
     return result.output.find(text) != std::string::npos;
@@ -111,6 +112,23 @@ TEST_F(Options, WhatFailsFailsTheProgram) {
         << complaint << " is missing in:\n"
         << result.output << result.errors;
     EXPECT_EQ(result.status, 1) << complaint;
+  }
+}
+
+TEST_F(Options, WhoStopsARunHearsWhetherItsResultsWereKept) {
+  const std::pair<std::vector<std::string>, int> cases[] = {
+      {{"--dump", "/nowhere/dump@0x0,1"}, 1},  // fails at the end
+      {{"--break", "cpu7=0x0"}, 0},            // at the start
+  };
+  for (auto [arguments, status] : cases) {
+    arguments.insert(arguments.end(), {"firmware/demo.elf", "-C", "zep_kalu2_board.UART0.out_file=-", "-C",
+                                       "zep_kalu2_board.UART0.unbuffered_output=1"});
+    bool sent = false;
+    const auto result = run(arguments, [&](const std::string& output, pid_t process) {
+      if (!sent && output.find("comes back.") != std::string::npos) sent = kill(process, SIGINT) == 0;
+    });
+    EXPECT_TRUE(has(result, "Error: ")) << result.output;
+    EXPECT_EQ(result.status, status) << result.output;
   }
 }
 

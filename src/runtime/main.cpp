@@ -15,6 +15,7 @@
 #include <tlm>
 #include <vector>
 
+#include "framework/tasks.h"
 #include "platform/top.h"
 #include "runtime/command_line.h"
 #include "runtime/console.h"
@@ -136,18 +137,17 @@ bool guarded(Step step) {
   return false;
 }
 
+uint64_t countErrors() {
+  using sc_core::sc_report_handler;
+  return sc_report_handler::get_count(sc_core::SC_ERROR) + sc_report_handler::get_count(sc_core::SC_FATAL) +
+         scx::getSimulationEngine().getModelErrorCount();
+}
+
 /// A model can raise the exit code, but never hide an error.
-int exitCode(bool failed, bool modelExitCode) {
-  const auto& engine = scx::getSimulationEngine();
-  const bool errors = failed || sc_core::sc_report_handler::get_count(sc_core::SC_ERROR) ||
-                      sc_core::sc_report_handler::get_count(sc_core::SC_FATAL) ||
-                      engine.getModelErrorCount() || !scx::getReportHandler().hasWholeLog();
-  int code = errors ? EXIT_FAILURE : EXIT_SUCCESS;
-  if (modelExitCode) {
-    for (const auto& [given, component, kind, reason] : engine.getModelExitRecords()) {
-      // The host keeps 8 bits, and 256 would read as success.
-      code = std::max(code, given != 0 && (given & 0xFF) == 0 ? 1 : given & 0xFF);
-    }
+int withModelExitCodes(int code) {
+  for (const auto& [given, component, kind, reason] : scx::getSimulationEngine().getModelExitRecords()) {
+    // The host keeps 8 bits, and 256 would read as success.
+    code = std::max(code, given != 0 && (given & 0xFF) == 0 ? 1 : given & 0xFF);
   }
   return code;
 }
@@ -160,7 +160,10 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
-  scx::ConsoleControl console([] {
+  // Whoever stops a run has seen how it went, but not yet whether its results can be kept.
+  uint64_t seenErrors = 0;
+  scx::ConsoleControl console([&] {
+    kt::TaskQueue::instance().post([&] { seenErrors = countErrors(); });
     scx::getSimulationEngine().requestShutdown();
     return scx::getSimulationEngine().hasStarted();
   });
@@ -173,7 +176,10 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
 
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
   good &= guarded([&] { module.reset(); });
-  return console.exitCode().value_or(exitCode(!good, startup.modelExitCode));
+  good &= countErrors() == seenErrors && scx::getReportHandler().hasWholeLog();
+  const int status = good ? EXIT_SUCCESS : EXIT_FAILURE;
+  if (const auto event = console.exitCode()) return std::max(*event, status);
+  return startup.modelExitCode ? withModelExitCodes(status) : status;
 }
 
 /// A full disk may have swallowed what was printed, and scripts shall not take that for success.
