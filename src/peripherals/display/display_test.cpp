@@ -41,7 +41,12 @@ TEST_F(Lcd, PutsThePixelsOfAStreamIntoTheWindow) {
   send({0x00, 0x8F, 0x70, 0x00, 0x22});  // the first two are no start
   deselect();
   send({0x72, 0x34, 0x12, 0x78, 0x56});
-  EXPECT_EQ(pixels, (std::vector<Pixel>{{0, 0, 0x3400}, {1, 0, 0x7812}}));
+  deselect();
+  send({0x72, 0x9A});
+  EXPECT_EQ(pixels, (std::vector<Pixel>{{0, 0, 0x3400}, {1, 0, 0x7812}, {0, 0, 0x9A56}}));
+  deselect();
+  send({0x72, 0xBC});
+  EXPECT_EQ(pixels.back(), (Pixel{0, 0, 0xBC56})) << "the low byte is still the last one that came";
   deselect();
 
   for (const auto& [index, value] : {std::pair{3, 10}, {4, 0}, {5, 12}, {7, 5}}) writeRegister(index, value);

@@ -34,5 +34,5 @@ class KALU2_LCD final : public kt::WroughtComponent {
   uint32_t lastColumn_ = 319;
   uint32_t firstRow_ = 0;
   uint32_t pixelBytes_ = 0;  // of the transfer
-  uint16_t pixel_ = 0;       // the part of it that has come
+  uint32_t lowByte_ = 0;     // of the pixel that comes next
 };
