@@ -84,6 +84,7 @@ TEST(KALU2_TouchScreen, TellsWhereThePenIs) {
                       [&] { return screen.read(0); });
 
   EXPECT_EQ(wires.readRegister(0x00, 3), 0x081111u) << "its last byte stays";
+  EXPECT_EQ(wires.readRegister(0x00, 2, false), 0x0811u);
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x10u);
   isDown = true;
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x03u);

@@ -52,10 +52,10 @@ void KALU2_TouchScreen::clearLines(uint32_t lines) {
 }
 
 void KALU2_TouchScreen::drive(uint32_t lines) {
-  const uint32_t before = std::exchange(lines_, lines), rising = lines & ~before;
-  if (rising & kClock) {
+  const uint32_t changed = std::exchange(lines_, lines) ^ lines;
+  if (changed & lines & kClock) {
     receiveBit();
-  } else if ((rising & kData) && (lines & kClock)) {  // the end of a transfer
+  } else if ((changed & kData) && (lines & kClock)) {  // the start or the end of a transfer
     received_ = receivedBits_ = sentBits_ = 0;
   }
 }

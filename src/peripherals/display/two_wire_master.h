@@ -10,11 +10,12 @@ class TwoWireMaster {
   TwoWireMaster(std::function<void(uint32_t offset, uint32_t lines)> write, std::function<uint32_t()> read)
       : write_(std::move(write)), read_(std::move(read)) {}
 
-  uint32_t readRegister(uint8_t index, int bytes) {
+  /// The first transfer ends before the second one starts, or with a repeated start.
+  uint32_t readRegister(uint8_t index, int bytes, bool stopsBetween = true) {
     start();
     send(0x82);
     send(index);
-    stop();
+    if (stopsBetween) stop();
     start();
     send(0x83);
     uint32_t value = 0;
@@ -36,6 +37,8 @@ class TwoWireMaster {
   void set(uint32_t lines) { write_(0, lines); }
   void clear(uint32_t lines) { write_(4, lines); }
   void start() {
+    set(kData);
+    set(kClock);
     clear(kData);
     clear(kClock);
   }
