@@ -337,7 +337,7 @@ TEST_F(BoardTest, AShortTimerNeedsNoHurry) {
   EXPECT_EQ(control, 5u);
 }
 
-TEST_F(BoardTest, AResetSilencesEveryInterrupt) {
+TEST_F(BoardTest, AResetSilencesAllInterruptsButThoseOfRefusedAccesses) {
   struct Write {
     uint32_t address, value;
   };
@@ -391,8 +391,10 @@ TEST_F(BoardTest, AResetSilencesEveryInterrupt) {
     EXPECT_GT(raised.size(), before) << std::hex << writes[0].address;
   }
   EXPECT_TRUE(main.generator->write32(0x58021108, 1u << 9));
-  EXPECT_EQ(active, std::set<std::string>());
+  EXPECT_EQ(active, std::set<std::string>{"irq[9]"});
   simulation.scheduler.advanceSeconds(1e-3);
+  EXPECT_EQ(active, std::set<std::string>{"irq[9]"});
+  EXPECT_TRUE(main.generator->write32(0x50083024, 1));
   EXPECT_EQ(active, std::set<std::string>());
 }
 
@@ -437,7 +439,8 @@ TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
   platform->reset(0);
   std::vector<std::string> remembered;
   for (const auto& [name, value] : registers()) {
-    const std::string_view keptOnPurpose[] = {".INT_STAT", ".CNTSCR", "talax_sysctrl.RESET"};
+    const std::string_view keptOnPurpose[] = {".INT_STAT", ".SECMPCINTSTATUS", ".CNTSCR",
+                                              "talax_sysctrl.RESET"};
     if (value != fresh.at(name) &&
         std::ranges::none_of(keptOnPurpose, [&name = name](auto end) { return name.ends_with(end); }))
       remembered.push_back(name);

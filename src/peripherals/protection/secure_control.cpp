@@ -151,8 +151,8 @@ void KALU2_SecureCtrl::onReset(int) {
   for (PeripheralControl& controller : controllers_) {
     controller.nonSecure = controller.securePrivileges = controller.nonSecurePrivileges = 0;
   }
-  for (InterruptGroup* group : {&mpc_, &ppc_, &msc_, &bridge_}) group->latched = 0;
-  ppc_.enabled = msc_.enabled = bridge_.enabled = 0;
+  // The memory protection controllers keep their interrupts, and tell only of changes.
+  for (InterruptGroup* group : {&ppc_, &msc_, &bridge_}) group->latched = group->enabled = 0;
   codeMemory_.reset();
   sram_.reset();
 
