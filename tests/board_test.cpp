@@ -506,6 +506,16 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   const std::string once =
       "zep_kalu2_board.kalu2_visualisation: OUT OF RANGE - LCD write x:319 y:260 data:7272\n";
   EXPECT_EQ(messages, once + once);
+
+  write(0x4030204C, 1);
+  write(0x40206008, 0x72);
+  platform->reset(0);  // in the middle of a transfer
+  EXPECT_EQ(look(104, 26), off);
+  sendToDisplay({0x70, 0, 0x07});
+  sendToDisplay({0x72, 0, 7});
+  sendToDisplay({0x70, 0, 0x22});
+  sendToDisplay({0x72, 0xF8});
+  EXPECT_EQ(look(160 + 319, 517 + 10 + 7) >> 16, 0xF8u);
 }
 
 TEST_F(WindowTest, TheUserReachesTheTarget) {

@@ -56,7 +56,9 @@ void FPGA_SysCtrl::onInit() {
 
 void FPGA_SysCtrl::onReset(int) {
   if (!clock.currentTicks.isUnbound()) updateCycleCounter();  // which counts from now on
-  leds_ = buttons_ = seconds_ = hundredths_ = cycles_ = prescale_ = prescaleCounter_ = misc_ = 0;
+  buttons_ = seconds_ = hundredths_ = cycles_ = prescale_ = prescaleCounter_ = 0;
+  writeLeds(0);
+  writeMisc(0);
   ticker_->setBackgroundLoad(10);
   ticker_->writeControl(CounterModule::kEnable | CounterModule::kPeriodic | CounterModule::kInterruptEnable);
 }
