@@ -181,6 +181,26 @@ TEST(SystemCounter, GoesOnFromWhereSoftwarePutsIt) {
   EXPECT_EQ(board.read64(kControl + 0x08), 0x30C9) << "only what passes now counts twice";
 }
 
+TEST(SystemCounter, CallsTimersAtTheirCountWhateverItsScale) {
+  Clockwork board;
+  const struct {
+    uint32_t scale;
+    double ticks;  // for 1000 counts
+  } cases[] = {{2 << 24, 500}, {1 << 23, 2000}, {3 << 23, 667}, {0, 1e6}};
+  for (const auto& [scale, ticks] : cases) {
+    board.write(kControl, 0);
+    board.write(kControl + 0x10, scale);
+    board.write(kControl, 1);
+    board.write(kTimer + 0x28, 1000);
+    board.write(kTimer + 0x2C, 1);
+    board.write(kControl, 1 | 1 << 2);  // the timer is set already
+    board.advance(ticks - 2);
+    EXPECT_FALSE(board.irq.isActive) << std::hex << scale;
+    board.advance(4);
+    EXPECT_EQ(board.irq.isActive, scale != 0) << std::hex << scale;
+  }
+}
+
 TEST(SystemCounter, FollowsTheHostsClock) {
   Clockwork board({{"counter.use_real_time", "true"}});
   const auto start = std::chrono::steady_clock::now();

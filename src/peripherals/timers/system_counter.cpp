@@ -214,14 +214,13 @@ void T::writeControl(uint32_t value) {
   if (!has_counter_scaling) value &= ~Scale;
   if (value & Scale && isRunning()) unknownBehaviour_.fire("changing CNTCR.SCEN while CNTCR.EN is set");
   const uint32_t scale = value & Scale ? scale_ : kUnscaled;
-  const bool wasRunning = isRunning();
-  if (!(value & Enable)) stop();
+  const bool runs = value & Enable, goesOn = runs && isRunning() && scale == activeScale_;
+  if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(runs);
+  if (!goesOn) stop();  // what has passed keeps the scale that it was counted with
   control_ = value;
   status_ |= value & 1 << 8;
-  setScale(scale);
-  if (!(value & Enable)) return;
-  if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(true);
-  if (!wasRunning) start();
+  activeScale_ = scale;
+  if (runs && !goesOn) start();
 }
 
 T::Status T::writeCount(uint64_t value) {
@@ -267,15 +266,6 @@ uint64_t T::count() {
   return std::max(atLeast_, now);
 }
 
-/// What has passed keeps the scale that it was counted with.
-void T::setScale(uint32_t scale) {
-  if (scale == activeScale_) return;
-  const uint64_t now = count();
-  activeScale_ = scale;
-  scaledFrom_ = now;
-  if (isRunning()) overflowTimer_.set(kFull - now);
-}
-
 void T::start() {
   scaledFrom_ = stoppedAt_;
   overflowTimer_.set(kFull - stoppedAt_);
@@ -284,7 +274,6 @@ void T::start() {
 }
 
 void T::stop() {
-  if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(false);
   stoppedAt_ = count();
   overflowTimer_.cancel();
   signals_.timer.cancel();
@@ -316,11 +305,14 @@ void T::call(const WakeUps& wakeUps) {
   if (!function.isUnbound()) function();
 }
 
-/// The ticks until the next count that somebody waits for, at least one; 0 when nobody does.
+/// The ticks until the next count that somebody waits for, at least one; 0 when nobody does, or for ever.
 uint64_t T::untilNext(const WakeUps& wakeUps) {
-  if (wakeUps.counts.empty()) return 0;
+  if (wakeUps.counts.empty() || activeScale_ == 0) return 0;
   const uint64_t now = count(), next = *wakeUps.counts.begin();
-  return next > now ? next - now : 1;
+  if (next <= now) return 1;
+  const auto scaled = static_cast<unsigned __int128>(next - now) * kUnscaled;
+  return static_cast<uint64_t>(
+      std::min<unsigned __int128>((scaled + activeScale_ - 1) / activeScale_, kFull));
 }
 
 void T::setTimer(WakeUps& wakeUps) {

@@ -52,7 +52,6 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   // The count
   uint64_t count();
   bool isRunning() const { return control_ & Enable; }
-  void setScale(uint32_t scale);
   void start();
   void stop();
   uint64_t overflow();
