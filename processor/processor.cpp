@@ -426,8 +426,13 @@ void Processor::wakeUp() {
 // The board's signals.
 
 void Processor::setInterrupt(uint32_t line, Signal::State state) {
-  if (line >= NUMIRQ) return;
-  core.setInterrupt(line, state == Signal::State::Set);
+  const bool isActive = state == Signal::State::Set;
+  if (line >= NUMIRQ) {
+    if (isActive && !std::exchange(lostInterrupt_, true))
+      printMessage(kt::MessageLevel::Warning, "interrupt line %u has no effect: NUMIRQ is %u", line, NUMIRQ);
+    return;
+  }
+  core.setInterrupt(line, isActive);
   wakeUp();
 }
 

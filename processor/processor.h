@@ -157,6 +157,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool ended_ = false;     // the program has; only a reset starts another
   bool quits_ = false;     // and the simulation with it
   bool lockedUp_ = false;
+  bool lostInterrupt_ = false;  // on a line that the core doesn't have
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;

@@ -48,6 +48,8 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Program{"firmware/hello.elf", "Hello, world\n", 3},
                     Program{"firmware/demo.elf --cyclelimit 100000", "Hello from the board.", 0},
                     Program{"firmware/interrupts.elf", "Sent by interrupts\r\n20 interrupts\n", 0},
+                    Program{"firmware/interrupts.elf -C cpu0.NUMIRQ=33 --cyclelimit 100000",
+                            "interrupt line 33 has no effect: NUMIRQ is 33", 0},
                     Program{"firmware/timers.elf", "10 wake-ups in 1000", 0},
                     Program{"firmware/system_timers.elf",
                             "Reset syndrome 1\n1 interrupt after 1000 us\nReset syndrome 5\n", 0},
