@@ -278,6 +278,11 @@ Instruction decode(uint32_t word) {
   return {.length = length};
 }
 
+uint32_t encode(Operation operation, uint32_t operands) {
+  const Pattern& pattern = kPatterns[static_cast<int>(operation)];
+  return pattern.match | (operands & ~pattern.mask);
+}
+
 NamedRegisters namedRegisters(uint32_t word) {
   const Instruction instruction = decode(word);
   if (instruction.operation == Operation::illegal) return {};

@@ -38,6 +38,9 @@ uint32_t fullInstruction(uint32_t word);
 /// are 3.
 Instruction decode(uint32_t word);
 
+/// The word of an instruction, with the bits of `operands` where its operands stand.
+uint32_t encode(Operation operation, uint32_t operands);
+
 /// The registers that an instruction names as such; where its format has none, 0, which never changes.
 struct NamedRegisters {
   uint8_t read[2];

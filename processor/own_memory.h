@@ -9,7 +9,7 @@ namespace pexim {
 
 class OwnMemory {
  public:
-  static constexpr uint32_t kSize = 4 << 20;          // of one: at 0 the one for code
+  static constexpr uint32_t kSize = 4 << 20;           // of one: at 0 the one for code
   static constexpr uint32_t kRegionSize = 0x10000000;  // which starts with one of them
   static constexpr uint32_t kEnd = 4 * kRegionSize;    // from here on everything is on the bus
   /// The bits that are set in no address of theirs.

@@ -38,11 +38,11 @@ const Mem kContext = x86::qword_ptr(x86::rsp, -8), kSavedHome = x86::dword_ptr(x
 // For values that the next operation no longer needs.
 constexpr Gp kA = x86::eax, kC = x86::ecx;
 // For the target's registers that the code uses most; the others stay in the core.
-constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx, x86::ebp,
+constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
                          x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
 
 constexpr int kMostOperations = 256;    // in one piece of code
-constexpr int kLeastOperations = 12;     // below which a piece without a loop isn't worth its entry and exit
+constexpr int kLeastOperations = 12;    // below which a piece without a loop isn't worth its entry and exit
 constexpr size_t kMostCode = 16 << 20;  // in bytes
 
 constexpr bool readsFirst(Operation o) { return o != lui && o != jal; }
@@ -144,8 +144,8 @@ class Writer {
     for (const Block& block : blocks_) {
       if (block.first->runs >= blocks_[0].first->runs) continue;
       block.first->runs = blocks_[0].first->runs;
-      const_cast<Op*>(block.first)->handler = reinterpret_cast<Op::Handler>(
-          reinterpret_cast<uintptr_t>(start) + code.labelOffset(block.entry));
+      const_cast<Op*>(block.first)->handler =
+          reinterpret_cast<Op::Handler>(reinterpret_cast<uintptr_t>(start) + code.labelOffset(block.entry));
     }
   }
 
@@ -334,7 +334,8 @@ class Writer {
       case jalr:
         return jumpByRegister(op);
       default:
-        return branch(op);
+        if (isBranch(op.operation)) return branch(op);
+        to_.reportError(asmjit::kErrorInvalidInstruction);  // the block keeps its handlers
     }
   }
 
@@ -407,9 +408,9 @@ class Writer {
     for (const OtherAccess& access : otherAccesses_) {
       const Op& op = *access.op;
       const uint32_t size = sizeOf(op.operation);
-      const size_t pointer = offsetof(Core::Context, pages) + (isLoad(op.operation)
-                                                                   ? offsetof(Core::Context::Page, read)
-                                                                   : offsetof(Core::Context::Page, write));
+      const size_t pointer =
+          offsetof(Core::Context, pages) +
+          (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
       to_.bind(access.start);
       to_.mov(kC, kA);
       to_.shr(kC, Core::Context::kPageBits);

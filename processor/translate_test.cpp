@@ -5,14 +5,15 @@
 #include <random>
 #include <vector>
 
+#include "decoded_code.h"
 #include "test_machine.h"
 
 namespace pexim {
 namespace {
 
-constexpr uint32_t kData = 0x20001000, kCopy = 64, kFence = 0x100f;
-// Programs change the registers up to the last, and the one that only ever holds an instruction.
-constexpr int kLastRegister = 26, kInstruction = 27, kDataBase = 28, kDeviceBase = 29;
+constexpr uint32_t kData = 0x20001000, kCopy = 64;
+// Programs change the registers up to the last but ra. The others hold what keeps them within their memory.
+constexpr int kLastRegister = 26, kInstruction = 27, kDataBase = 28, kDeviceBase = 29, kTarget = 31;
 
 /// Writes random programs of everything that is translated, and of what interrupts it.
 class RandomProgram {
@@ -21,8 +22,8 @@ class RandomProgram {
   static constexpr int kChanging = 8;  // instructions at the start that replace each other
 
   explicit RandomProgram(uint32_t seed) : random_(seed), changesItself_(seed % 4 == 0) {
-    while (words.size() < kLength) add();
-    words.push_back(jump(0x6f, words.size()));
+    while (words.size() < kLength) append(static_cast<Operation>(below(kOperationCount)));
+    words.push_back(encode(jal, toAnywhere(words.size())));
     // The trap handler goes on behind the instruction that has trapped.
     handler = words.size() * 4;
     words.insert(words.end(), {0x34101f73, 0x004f0f13, 0x341f1073, 0x30200073});
@@ -32,65 +33,56 @@ class RandomProgram {
   uint32_t handler;
 
  private:
+  using enum Operation;
+
   uint32_t below(uint32_t end) { return random_() % end; }
-  template <size_t n>
-  uint32_t one(const uint32_t (&of)[n]) {
-    return of[below(n)];
-  }
   /// A few registers are used often, others now and then.
   uint32_t anyRegister() { return below(below(4) ? 8 : kLastRegister + 1); }
+  static constexpr uint32_t rd(uint32_t number) { return number << 7; }
+  static constexpr uint32_t rs1(uint32_t number) { return number << 15; }
+  static constexpr uint32_t rs2(uint32_t number) { return number << 20; }
 
-  void add() {
-    const uint32_t rd = anyRegister() << 7, rs1 = anyRegister() << 15, rs2 = anyRegister() << 20;
-    switch (below(10)) {
-      case 0:
-      case 1:
-        return words.push_back(rd | rs1 | (random_() & 0xfff00000) |
-                               one({0x13, 0x2013, 0x3013, 0x4013, 0x6013, 0x7013, 0x37, 0x17}));
-      case 2:
-        return words.push_back(rd | rs1 | below(32) << 20 | one({0x1013, 0x5013, 0x40005013}));
-      case 3:
-      case 4:
-        return words.push_back(rd | rs1 | rs2 |
-                               one({0x33, 0x40000033, 0x1033, 0x2033, 0x3033, 0x4033, 0x5033, 0x40005033,
-                                    0x6033, 0x7033, 0x02000033, 0x02001033, 0x02002033, 0x02003033,
-                                    0x02004033, 0x02005033, 0x02006033, 0x02007033}));
-      case 5:
-        return words.push_back(rs1 | rs2 | branch(one({0x63, 0x1063, 0x4063, 0x5063, 0x6063, 0x7063})));
-      case 6:
-        return words.push_back(load(rd, one({0x03, 0x1003, 0x2003, 0x4003, 0x5003}), base(), offset()));
-      case 7:
-        return words.push_back(store(rs2, one({0x23, 0x1023, 0x2023}), base(), offset()));
-      case 8:
-        if (below(2)) return words.push_back(jump(0x6f | rd, words.size()));
-        return words.push_back(0x67 | rd | below(kLength) * 4 << 20);  // jalr rd, TARGET(zero)
-      default:
-        if (!changesItself_ || words.size() < kChanging) return;
-        // One of the first instructions takes the place of another one.
-        const uint32_t place = below(kChanging) * 4;
-        words.push_back(load(kInstruction << 7, 0x2003, kDataBase, kCopy + below(kChanging) * 4));
-        words.push_back(store(kInstruction << 20, 0x2023, 0, place));
-        words.push_back(kFence);
+  /// An instruction of any kind, now and then with others that give it something to do.
+  void append(Operation o) {
+    const uint32_t result = anyRegister(), to = rd(result == 1 ? 0 : result), link = rd(below(2));
+    if (isBranch(o)) {
+      words.push_back(encode(o, rs1(anyRegister()) | rs2(anyRegister()) | branchAnywhere()));
+    } else if (isLoad(o)) {
+      words.push_back(encode(o, to | rs1(base()) | offset() << 20));
+    } else if (isStore(o)) {
+      const uint32_t by = offset();
+      words.push_back(encode(o, rs1(base()) | rs2(anyRegister()) | (by & 31) << 7 | by >> 5 << 25));
+    } else if (isAtomic(o)) {
+      words.push_back(encode(o, to | rs1(base()) | rs2(o == lr_w ? 0 : anyRegister())));
+    } else if (o == jal) {
+      words.push_back(encode(o, link | toAnywhere(words.size())));
+    } else if (o == jalr || o == mret) {  // a return, or a jump by register
+      if (below(2)) return words.push_back(encode(jalr, rs1(1)));
+      words.push_back(encode(addi, rd(kTarget) | below(kLength) * 4 << 20));
+      words.push_back(encode(jalr, link | rs1(kTarget)));
+    } else if (o == fence_i) {
+      if (!changesItself_ || words.size() < kChanging) return;
+      // One of the first instructions takes the place of another one.
+      words.push_back(encode(lw, rd(kInstruction) | rs1(kDataBase) | (kCopy + below(kChanging) * 4) << 20));
+      words.push_back(encode(sw, rs2(kInstruction) | rd(below(kChanging) * 4)));
+      words.push_back(encode(fence_i, 0));
+    } else if (o == illegal) {
+      words.push_back(0);
+    } else if (o < ecall || o > csrrci) {
+      words.push_back(encode(o, to | rs1(anyRegister()) | rs2(anyRegister()) | random_() << 25));
     }
   }
 
   /// Around the border of two pages, now and then misaligned.
   uint32_t offset() { return below(8) * 4 - 16 + (below(8) ? 0 : below(4)); }
   uint32_t base() { return below(4) ? kDataBase : kDeviceBase; }
-  static uint32_t load(uint32_t rd, uint32_t match, uint32_t base, uint32_t offset) {
-    return match | rd | base << 15 | offset << 20;
-  }
-  static uint32_t store(uint32_t rs2, uint32_t match, uint32_t base, uint32_t offset) {
-    return match | rs2 | base << 15 | (offset & 31) << 7 | offset >> 5 << 25;
-  }
-  uint32_t branch(uint32_t match) {
+  uint32_t branchAnywhere() {
     const uint32_t by = (below(kLength) - words.size()) * 4;
-    return match | (by >> 12 & 1) << 31 | (by >> 5 & 63) << 25 | (by >> 1 & 15) << 8 | (by >> 11 & 1) << 7;
+    return (by >> 12 & 1) << 31 | (by >> 5 & 63) << 25 | (by >> 1 & 15) << 8 | (by >> 11 & 1) << 7;
   }
-  uint32_t jump(uint32_t match, uint32_t from) {
+  uint32_t toAnywhere(uint32_t from) {
     const uint32_t by = (below(kLength) - from) * 4;
-    return match | (by >> 20 & 1) << 31 | (by >> 1 & 0x3ff) << 21 | (by >> 11 & 1) << 20 |
-           (by >> 12 & 0xff) << 12;
+    return (by >> 20 & 1) << 31 | (by >> 1 & 0x3ff) << 21 | (by >> 11 & 1) << 20 | (by >> 12 & 0xff) << 12;
   }
 
   std::mt19937 random_;
@@ -98,21 +90,22 @@ class RandomProgram {
 };
 
 TEST(Translator, RunsLikeSingleInstructions) {
-  const uint32_t firstSeed = GTEST_FLAG_GET(random_seed) * 1000;  // --gtest_random_seed tries other programs
+  const uint32_t firstSeed = GTEST_FLAG_GET(random_seed) * 500;  // --gtest_random_seed tries other programs
   TestMachine translated(3), steps;
-  for (uint32_t seed = firstSeed; seed < firstSeed + 300; ++seed) {
+  for (uint32_t seed = firstSeed; seed < firstSeed + 500; ++seed) {
     const RandomProgram program(seed);
     std::mt19937 random(seed);
     std::array<uint32_t, 32> values{};
-    for (int i = 1; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
+    for (int i = 2; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
     values[kInstruction] = 0x13;
     values[kDataBase] = kData;
     values[kDeviceBase] = TestMachine::kOutside + 0x800;
     const uint64_t lead = [&] {
       for (TestMachine* machine : {&translated, &steps}) {
-        machine->direct = false;
+        machine->direct = seed % 2;
         std::ranges::fill(machine->memory, std::byte{});
         Core& core = machine->core;
+        core.invalidateBus(0, ~0u);
         core.writeMemory(0, std::as_bytes(std::span(program.words)));
         core.writeMemory(kData + kCopy, std::as_bytes(std::span(program.words).first(program.kChanging)));
         core.invalidate(0, 0xfff);
@@ -123,6 +116,9 @@ TEST(Translator, RunsLikeSingleInstructions) {
       return translated.core.cycles() - steps.core.cycles();
     }();
     for (int slice = 0; slice < 20; ++slice) {
+      // Something new, or loops would only repeat their results.
+      const int changed = 2 + random() % 6;
+      translated.core.x[changed] = steps.core.x[changed] = random();
       translated.core.run(1 + random() % 100);
       while (translated.core.cycles() - steps.core.cycles() != lead) steps.core.step();
       translated.core.x[32] = steps.core.x[32];
