@@ -1,5 +1,8 @@
 #include "debug/kumo/broker.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "framework/tasks.h"
 
 namespace kumo {
@@ -7,46 +10,63 @@ namespace kumo {
 using namespace eslapi;
 
 Broker::~Broker() {
-  if (!selections_.empty()) simulation_->RemoveCallbackObject(this);
+  if (isRegistered_) simulation_.RemoveCallbackObject(this);
 }
 
 uint64_t Broker::select(Channel& channel, const Wishes& wishes) {
+  listen(channel, wishes);
   KUMOSimulationInfo_t info;
   uint32_t count = 0;
   broker_.GetSimulationInfos(0, 1, &info, &count);
-  KUMOSimulation* const selected = broker_.SelectSimulation(info.id, this, nullptr);
-  if (!selected) return 0;
-  simulation_ = selected;
-  if (selections_.empty()) simulation_->AddCallbackObject(this);  // once, however many debuggers there are
-  selections_.push_back({channel.shared_from_this(), wishes});
+  if (!broker_.SelectSimulation(info.id, this, nullptr)) return 0;
+  selections_.push_back(&channel);
+  updateRegistration();
   return ++handle_;
 }
 
+void Broker::listen(Channel& channel, const Wishes& wishes) {
+  listeners_.push_back({channel.shared_from_this(), wishes});
+  updateRegistration();
+}
+
 void Broker::silence(const Channel& channel) {
-  for (Selection& selection : selections_)
-    if (selection.channel.get() == &channel) selection.isSilent = true;
+  std::erase_if(listeners_, [&](const Listener& listener) { return listener.channel.get() == &channel; });
+  updateRegistration();
 }
 
 void Broker::release(const Channel& channel, bool shutdown) {
-  const size_t left = std::erase_if(
-      selections_, [&](const Selection& selection) { return selection.channel.get() == &channel; });
-  if (left == 0) return;
-  if (selections_.empty()) simulation_->RemoveCallbackObject(this);
-  for (size_t i = 0; i < left; ++i) simulation_->Release(shutdown);
+  if (!selections_.empty()) {
+    const auto own = std::ranges::find(selections_, &channel);
+    selections_.erase(own == selections_.end() ? selections_.begin() : own);
+  } else if (!shutdown) {
+    return;
+  }
+  simulation_.Release(shutdown);
+  updateRegistration();
 }
 
-void Broker::tell(const Selection& selection, uint32_t callback, uint64_t handle,
-                  const Arguments& arguments) {
-  if (selection.isSilent) return;
-  PacketWriter packet(selection.channel->version());
+void Broker::forget(const Channel& channel) {
+  silence(channel);
+  for (auto left = std::ranges::count(selections_, &channel); left > 0; --left) release(channel, false);
+}
+
+/// The simulation has its own ways of saying things when no debugger is there.
+void Broker::updateRegistration() {
+  const bool isWanted = !listeners_.empty() || !selections_.empty();
+  if (std::exchange(isRegistered_, isWanted) == isWanted) return;
+  isWanted ? simulation_.AddCallbackObject(this) : simulation_.RemoveCallbackObject(this);
+}
+
+void Broker::tell(const Listener& listener, uint32_t callback, uint64_t handle, const Arguments& arguments) {
+  PacketWriter packet(listener.channel->version());
   packet.address(handle);
   arguments(packet);
-  selection.channel->tell(callback, packet.all());
+  listener.channel->tell(callback, packet.all());
 }
 
 void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* message) {
-  for (const Selection& selection : selections_) {
-    tell(selection, 166, selection.wishes.errorHandle, [&](PacketWriter& packet) {
+  for (const Listener& listener : listeners_) {
+    tell(listener, 166, listener.wishes.errorHandle, [&](PacketWriter& packet) {
       if (packet.version() >= kVersion6) packet.put(first).put(second);
       packet.put(third).countedText(message);
     });
@@ -54,25 +74,26 @@ void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* 
 }
 
 void Broker::simMessage(const char* text) {
-  for (const Selection& selection : selections_) {
-    if (selection.wishes.events[0])
-      tell(selection, 167, selection.wishes.simulationHandle,
-           [&](auto& packet) { packet.countedText(text); });
+  for (const Listener& listener : listeners_) {
+    if (listener.wishes.events[0])
+      tell(listener, 167, listener.wishes.simulationHandle, [&](auto& packet) { packet.countedText(text); });
   }
 }
 
-/// Comes when the target's program has ended, and again with the run.
+/// Comes when the target's program has ended, and again with the run. The run waits for those who have
+/// selected the simulation, and for nobody else.
 void Broker::simShutdown() {
-  for (Selection& selection : selections_) {
-    const bool isNews = !std::exchange(selection.knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();
-    if (isNews && selection.wishes.events[1])
-      tell(selection, 168, selection.wishes.simulationHandle, [](auto&) {});
+  for (Listener& listener : listeners_) {
+    const bool isNews = !std::exchange(listener.knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();
+    if (isNews && listener.wishes.events[1])
+      tell(listener, 168, listener.wishes.simulationHandle, [](auto&) {});
   }
+  if (selections_.empty()) simulation_.Release(false);
 }
 
 void Broker::simKilled() {
-  for (const Selection& selection : selections_) {
-    if (selection.wishes.events[2]) tell(selection, 169, selection.wishes.simulationHandle, [](auto&) {});
+  for (const Listener& listener : listeners_) {
+    if (listener.wishes.events[2]) tell(listener, 169, listener.wishes.simulationHandle, [](auto&) {});
   }
 }
 

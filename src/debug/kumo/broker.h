@@ -15,7 +15,8 @@ namespace kumo {
 /// All of it belongs to the simulation thread.
 class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimulationCallback {
  public:
-  explicit Broker(eslapi::KUMOBroker& broker) : broker_(broker) {}
+  Broker(eslapi::KUMOSimulation& simulation, eslapi::KUMOBroker& broker)
+      : simulation_(simulation), broker_(broker) {}
   ~Broker() override;
 
   /// What a debugger wants to hear of the simulation, and by which handles it knows its own callback objects.
@@ -26,12 +27,16 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
   };
   /// Gives the handle of the simulation. The debugger counts as one more until it is released.
   uint64_t select(Channel& channel, const Wishes& wishes);
+  /// The debugger hears of the simulation from now on; once for each time that it has asked.
+  void listen(Channel& channel, const Wishes& wishes);
   /// The debugger wants to hear nothing more.
   void silence(const Channel& channel);
-  /// The debugger has left, or does so with the wish to end the simulation.
+  /// Debuggers share the simulation: whoever releases it needn't have selected it, and goes on listening.
   void release(const Channel& channel, bool shutdown);
+  /// The debugger has left.
+  void forget(const Channel& channel);
   /// Null, and the handle 0, until somebody has selected it.
-  eslapi::KUMOSimulation* simulation() const { return simulation_; }
+  eslapi::KUMOSimulation* simulation() const { return handle_ ? &simulation_ : nullptr; }
   uint64_t handle() const { return handle_; }
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -45,21 +50,22 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
   void simKilled() override;
 
  private:
-  struct Selection {
+  struct Listener {
     std::shared_ptr<Channel> channel;
     Wishes wishes;
     bool knowsOfEnd = false;
-    bool isSilent = false;
   };
   using Arguments = std::function<void(PacketWriter&)>;
 
-  static void tell(const Selection& selection, uint32_t callback, uint64_t handle,
-                   const Arguments& arguments);
+  static void tell(const Listener& listener, uint32_t callback, uint64_t handle, const Arguments& arguments);
+  void updateRegistration();
 
+  eslapi::KUMOSimulation& simulation_;
   eslapi::KUMOBroker& broker_;
-  eslapi::KUMOSimulation* simulation_ = nullptr;
   uint64_t handle_ = 0;
-  std::vector<Selection> selections_;
+  std::vector<Listener> listeners_;
+  std::vector<const Channel*> selections_;  // that aren't released yet, by who made them
+  bool isRegistered_ = false;
 };
 
 }  // namespace kumo

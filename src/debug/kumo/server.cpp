@@ -101,7 +101,8 @@ std::string shorten(std::string name, size_t bound) {
 
 }  // namespace
 
-Server::Server(KUMOSimulation& simulation, KUMOBroker& broker) : simulation_(simulation), broker_(broker) {
+Server::Server(KUMOSimulation& simulation, KUMOBroker& broker)
+    : simulation_(simulation), broker_(simulation, broker) {
   trace(Topic::Server, 1, "KUMOServer: TCP-only-version p0");
   trace(Topic::Requests, 1, "KUMOConnServer: enable debug messages (vlevel=%d).", levelOf(Topic::Requests));
   const auto infos =
@@ -160,7 +161,7 @@ void Server::accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> 
 void Server::closed(Channel& channel) {
   --clients_;
   if (channel.server) channel.server->unsubscribe(channel);
-  broker_.release(channel, false);
+  broker_.forget(channel);
 }
 
 void Server::received(Channel& channel, std::string_view packet) {

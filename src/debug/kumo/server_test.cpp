@@ -192,6 +192,18 @@ TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
   EXPECT_FALSE(board.listener);
 }
 
+TEST_F(KUMOServer, LetsDebuggersShareTheSimulation) {
+  Debugger first(port, "_BROKER_CHANNEL_"), second(port, "_BROKER_CHANNEL_");
+  first.ask(packet({0, 163, 0, 1, 2}).bytes("\1\1\1"));
+  EXPECT_EQ(second.ask(packet({0, 171, 0, 3, 4}).bytes("\1\1\1")), packet({0, 171, 1}).all());
+  for (const uint32_t shutdown : {0, 0, 1}) second.send(packet({0, 161, shutdown}));
+  second.ask(packet({0, 18}));
+  EXPECT_EQ(board.story, "selected left shutdown ") << "one selection is released once";
+  board.listener->simShutdown();
+  EXPECT_EQ(first.receive(), packet({1, 168, 2}).all());
+  EXPECT_EQ(second.receive(), packet({1, 168, 4}).all()) << "also who has asked for the end";
+}
+
 TEST_F(KUMOServer, TellsEachDebuggerOnceOfTheEnd) {
   Debugger debugger(port, "cpu0");
   debugger.ask(packet({0, 4}).bytes(std::string(14, '\0')));

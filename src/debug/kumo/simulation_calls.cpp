@@ -59,7 +59,8 @@ void instantiate(Call& call) {
     value.parameterID = kNone;
     if (call.in.version() >= kVersion6) value = call.in.get<KUMOParameterValue_t>();
   } while (value.parameterID != kNone);
-  readWishes(call);
+  const Broker::Wishes wishes = readWishes(call);
+  if (call.server.servesSimulation()) call.server.broker.listen(call.channel, wishes);
   call.out.address(call.server.servesSimulation() ? call.server.broker.handle() : 0);
 }
 
