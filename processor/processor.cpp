@@ -280,13 +280,13 @@ void Processor::sleep() {
   console_->flush();
   constexpr uint64_t forGood = uint64_t{1} << 40;
   const uint64_t cycles =
-      std::min(core.asleep() ? core.cyclesToTimer() : kNever, stepEnd_.cycle - core.cycles());
+      std::min(core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles());
   if (cycles < forGood && frequency_ > 0)
     alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
-  if (core.cycles() >= stepEnd_.cycle) endStep();
+  if (core.cycles() >= nextStepEnd().cycle) endStep();
 }
 
 void Processor::runQuantum() {
@@ -297,8 +297,9 @@ void Processor::runQuantum() {
   const uint64_t budget = cyclesIn(std::max(scheduler_.getNextSyncPoint(), alone)) + 1;
   followedCycle_ = core.cycles();
   mayLead_ = cyclesIn(scheduler_.getMinSyncLatency());
-  const uint64_t left = std::min(stepEnd_.cycle - core.cycles(), stepEnd_.instruction - core.instructions());
-  const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && stepEnd_.instruction != kNever);
+  const StepEnd end = nextStepEnd();
+  const uint64_t left = std::min(end.cycle - core.cycles(), end.instruction - core.instructions());
+  const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && end.instruction != kNever);
   std::vector<kt::CoreRegisterAccess> registers;
   isExecuting_ = true;
   const Stop stop = registerObserver ? stepAndWatch(core, registers)
@@ -314,7 +315,7 @@ void Processor::runQuantum() {
     if (registerObserver) registerObserver(access);
   if (stop == Stop::Breakpoint) view().reportHit(core.hit());
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
-  if (core.cycles() >= stepEnd_.cycle || core.instructions() >= stepEnd_.instruction) endStep();
+  if (core.cycles() >= end.cycle || core.instructions() >= end.instruction) endStep();
 }
 
 Core& Processor::attendedCore() {
@@ -324,16 +325,22 @@ Core& Processor::attendedCore() {
 }
 
 /// Even a core that sleeps has to know.
-void Processor::setStepEnd(const StepEnd& end) {
-  stepEnd_ = end;
+void Processor::setStepEnd(Stepper stepper, const StepEnd& end) {
+  if (std::exchange(stepEnds_[stepper], end) == end) return;
   core.stop();
   wakeUp();
 }
 
+Processor::StepEnd Processor::nextStepEnd() const {
+  const auto& [script, debugger] = stepEnds_;
+  return {std::min(script.instruction, debugger.instruction), std::min(script.cycle, debugger.cycle)};
+}
+
 void Processor::endStep() {
-  constexpr StepEnd never;
-  if (core.cycles() >= stepEnd_.cycle) stepEnd_.cycle = never.cycle;
-  if (core.instructions() >= stepEnd_.instruction) stepEnd_.instruction = never.instruction;
+  for (StepEnd& end : stepEnds_) {
+    if (core.cycles() >= end.cycle) end.cycle = kNever;
+    if (core.instructions() >= end.instruction) end.instruction = kNever;
+  }
   view().pause();
 }
 
@@ -466,6 +473,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 void Processor::restart() {
   core.reset(vector_);
   ++resets_;
+  firstInstruction_ = core.instructions();
   ended_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
   if (patience_) patience_->cancel();

@@ -43,12 +43,17 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// For who looks at the core or changes it from outside: one that sleeps is at the present time then, and
   /// will see for itself whether it still has to.
   Core& attendedCore();
-  /// The counts at which the simulation is to stop.
+  /// True once an instruction has run since the last reset or the start of the last program.
+  bool hasRun() const { return core.instructions() != firstInstruction_; }
+
+  /// The counts at which the simulation is to stop. A script's steps stand beside those of a debugger.
   struct StepEnd {
     uint64_t instruction = ~uint64_t{0}, cycle = ~uint64_t{0};
+    bool operator==(const StepEnd&) const = default;
   };
-  const StepEnd& stepEnd() const { return stepEnd_; }
-  void setStepEnd(const StepEnd& end);
+  enum Stepper { Script, Debugger };
+  const StepEnd& stepEnd(Stepper stepper) const { return stepEnds_[stepper]; }
+  void setStepEnd(Stepper stepper, const StepEnd& end);
 
   /// Why the core stands still though the board lets it run.
   struct Hold {
@@ -83,6 +88,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void tellPowerUnit();
   void sleep();
   void runQuantum();
+  StepEnd nextStepEnd() const;
   void endStep();
   void lockUp();
   void describeLockup();
@@ -152,10 +158,11 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint64_t followedCycle_ = 0;  // as far as simulated time has come in this quantum
   uint64_t mayLead_ = 0;        // cycles by which the core may be ahead of a device that it writes to
   uint32_t resets_ = 0;
-  uint32_t activity_ = 0;  // as the power unit knows it
-  bool isOff_ = false;     // switched off in its sleep
-  bool ended_ = false;     // the program has; only a reset starts another
-  bool quits_ = false;     // and the simulation with it
+  uint64_t firstInstruction_ = 0;  // the count of instructions at the last of them
+  uint32_t activity_ = 0;          // as the power unit knows it
+  bool isOff_ = false;             // switched off in its sleep
+  bool ended_ = false;             // the program has; only a reset starts another
+  bool quits_ = false;             // and the simulation with it
   bool lockedUp_ = false;
   bool lostInterrupt_ = false;  // on a line that the core doesn't have
 
@@ -169,7 +176,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
   bool pauseRequested_ = false;
   Hold hold_;
-  StepEnd stepEnd_;
+  std::array<StepEnd, 2> stepEnds_;  // by Stepper
   bool isExecuting_ = false;
 };
 

@@ -45,18 +45,18 @@ void ProcessorControl::loadProgram(const std::string& path, std::span<const std:
 
 // Steps.
 
-void ProcessorControl::stopAfter(uint64_t steps, StepUnit unit) {
+void ProcessorControl::stopAfter(uint64_t steps, StepUnit unit, Processor::Stepper stepper) {
   constexpr uint64_t never = ~uint64_t{0};
   const uint64_t now = stepCount(unit);
-  Processor::StepEnd end = processor_.stepEnd();
+  Processor::StepEnd end = processor_.stepEnd(stepper);
   (unit == StepUnit::Cycle ? end.cycle : end.instruction) =
       steps == 0 || steps > never - now ? never : now + steps;
-  processor_.setStepEnd(end);
+  processor_.setStepEnd(stepper, end);
 }
 
 uint64_t ProcessorControl::remainingSteps(StepUnit unit) {
-  const uint64_t now = stepCount(unit), end = unit == StepUnit::Cycle ? processor_.stepEnd().cycle
-                                                                      : processor_.stepEnd().instruction;
+  const Processor::StepEnd& ends = processor_.stepEnd(Processor::Script);
+  const uint64_t now = stepCount(unit), end = unit == StepUnit::Cycle ? ends.cycle : ends.instruction;
   return end == ~uint64_t{0} || end < now ? 0 : end - now;
 }
 

@@ -2,10 +2,9 @@
 #pragma once
 
 #include "components/core_control.h"
+#include "processor.h"
 
 namespace pexim {
-
-class Processor;
 
 class ProcessorControl final : public kt::CoreControl {
  public:
@@ -22,7 +21,8 @@ class ProcessorControl final : public kt::CoreControl {
   void loadProgram(const std::string& path) override;
   void loadProgram(const std::string& path, std::span<const std::byte> image) override;
 
-  void stopAfter(uint64_t steps, StepUnit unit) override;
+  void stopAfter(uint64_t steps, StepUnit unit) override { stopAfter(steps, unit, Processor::Script); }
+  void stopAfter(uint64_t steps, StepUnit unit, Processor::Stepper stepper);
   uint64_t remainingSteps(StepUnit unit) override;
   uint64_t stepCount(StepUnit unit) override;
 

@@ -205,9 +205,10 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
     using Unit = kt::CoreControl::StepUnit;
     // At least one: 0 means without end to stopAfter().
-    control_.stopAfter(std::max<uint64_t>(count, 1), cycles ? Unit::Cycle : Unit::Instruction);
+    control_.stopAfter(std::max<uint64_t>(count, 1), cycles ? Unit::Cycle : Unit::Instruction,
+                       Processor::Debugger);
     const Status status = run();
-    if (status != KUMO_STATUS_OK) processor_.setStepEnd({});
+    if (status != KUMO_STATUS_OK) processor_.setStepEnd(Processor::Debugger, {});
     return status;
   });
 }
@@ -255,9 +256,11 @@ void ProcessorView::onBreakpointsChanged() {
   processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
 
-/// Who continues at a breakpoint has seen it; only the very first instruction is news.
+/// Who continues at a breakpoint has seen it; only a program's first instruction is news. A debugger's step
+/// doesn't outlast a stop, even if it hasn't come to its end.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
-  if (mode == KUMO_EXECMODE_Run && processor_.core.instructions() > 0) processor_.core.passBreakpoint();
+  if (mode == KUMO_EXECMODE_Run && processor_.hasRun()) processor_.core.passBreakpoint();
+  if (mode == KUMO_EXECMODE_Stop) processor_.setStepEnd(Processor::Debugger, {});
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {
@@ -273,10 +276,7 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     if (!matches || (!isCode && !holds(condition, hit))) continue;
     if (hits_[breakpoint.bptNumber]++ < condition.ignoreCount) continue;
     notifyBreakpointHit(breakpoint.bptNumber);
-    if (!request.continueExecution) {
-      processor_.setStepEnd({});
-      pause();
-    }
+    if (!request.continueExecution) pause();
     if (request.temporary) KUMOBptClear(breakpoint.bptNumber);
   }
 }

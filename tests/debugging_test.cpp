@@ -136,6 +136,9 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     KUMO& platform = *engine().targets().find("top")->debugView;
     EXPECT_EQ(platform.KUMOExecLoadApplication("firmware/demo.elf", true, false, nullptr), KUMO_STATUS_OK);
     EXPECT_EQ(cpu->KUMOGetPC(), start);
+    const uint32_t first = setBreakpoint({}, start);
+    EXPECT_EQ(runToStop(), first) << "the new program hasn't run yet";
+    cpu->KUMOBptClear(first);
 
     // Of a range that ends beyond the memory, what there is arrives; bytes of the timer are those of its
     // words.
@@ -191,8 +194,12 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
     cpu->KUMOGetCycleCount(cycles, false);
     EXPECT_EQ(timer, static_cast<uint32_t>(cycles));
 
+    // A step that it sleeps through and the user gives up ends nothing later.
+    EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
+    cpu->KUMOExecStop();
+    debugger.waitForStop();
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
-    const uint32_t awake = setBreakpoint({}, start + 4);
+    const uint32_t awake = setBreakpoint({}, start + 8);
     EXPECT_EQ(runToStop(), awake);
   });
 }
