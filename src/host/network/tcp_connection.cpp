@@ -1,5 +1,7 @@
 #include "host/network/tcp_connection.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -34,8 +36,9 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
       isConnected_(isConnected),
       sequence_(std::random_device()()) {
   deadlines_.fill(kNever);
-  const int on = 1;  // urgent data stay in their place
-  setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);
+  const int on = 1;
+  setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
+  setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // the target has chosen its segments
 }
 
 // ---- The target's segments
