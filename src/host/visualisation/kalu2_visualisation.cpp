@@ -6,12 +6,14 @@
 #include "framework/tasks.h"
 #include "time/clock_timer.h"
 
-using std::chrono::milliseconds;
+using std::chrono::milliseconds, std::chrono::nanoseconds;
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr uint32_t kTicks = 5;  // of the 50 Hz clock
-constexpr milliseconds kPeriod{100};
+constexpr milliseconds kPeriod = 100ms;
+constexpr double kPace = 0.002;  // seconds
 
 /// A switch block is wired the other way round than it is read.
 uint8_t reverseBits(uint8_t bits) {
@@ -83,7 +85,7 @@ void KALU2_Visualisation::onInit() {
 }
 
 void KALU2_Visualisation::onReset(int) {
-  lastCall_ = Clock::now();
+  startStep(Clock::now());
   timer.set(kTicks);
   if (panel_) panel_->restart(ticks.getValue(), simulatedTime());
 }
@@ -125,19 +127,31 @@ tq::Tx_Result KALU2_Visualisation::writeVGA(tq::WriteTransaction transaction) {
 
 // ---- Real time
 
+milliseconds KALU2_Visualisation::simulatedTime() const {
+  return milliseconds(kt::ticksToCycles(scheduler_.getCurrentTime(), 1000, scheduler_));
+}
+
+void KALU2_Visualisation::startStep(Clock::time_point now) {
+  lastCall_ = now;
+  simulatedThen_ = simulatedTime();
+  pace_->set(0);
+}
+
 uint32_t KALU2_Visualisation::limitRate() {
   const Clock::time_point now = Clock::now();
-  const auto passed = std::chrono::duration_cast<milliseconds>(now - lastCall_);
-  lastCall_ = now;
-  if (!state_.limitsRate) {
-    ahead_ = milliseconds(0);
-    return kTicks;
-  }
   // A long halt of the host isn't caught up in full.
-  ahead_ = std::clamp(ahead_ - std::min(passed, milliseconds(1000)) + kPeriod, milliseconds(-1000),
-                      milliseconds(500));
+  const nanoseconds passed = std::min<nanoseconds>(now - lastCall_, 1s);
+  ahead_ = state_.limitsRate ? std::clamp<nanoseconds>(ahead_ - passed + kPeriod, -1s, 500ms) : 0s;
+  startStep(now);
+  return kTicks;
+}
+
+/// Lets real time come as far as simulated time, so often that whoever is outside doesn't notice the steps.
+uint64_t KALU2_Visualisation::keepPace() {
+  if (!state_.limitsRate) return 0;
   // Clients are served meanwhile. One who pauses the simulation needn't wait for real time.
   auto& tasks = kt::TaskQueue::instance();
-  if (ahead_ > milliseconds(0)) tasks.serveUntil([&] { return tasks.isStopping(); }, now + ahead_);
-  return kTicks;
+  const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - simulatedThen_);
+  if (due > Clock::now()) tasks.serveUntil([&] { return tasks.isStopping(); }, due);
+  return kt::secondsToTicks(kPace, scheduler_);
 }

@@ -10,12 +10,13 @@
 #include "framework/ports.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"
+#include "time/scheduler_access.h"
 
 /// Without a display everything works the same, but nothing is drawn and nobody presses a button.
-class KALU2_Visualisation final : public kt::WroughtComponent {
+class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
-  using WroughtComponent::WroughtComponent;
+  using ComponentWithSchedulerAccess::ComponentWithSchedulerAccess;
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -26,13 +27,13 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
 
   bool wantsWindow() const { return !disableVisualisation && Visualisation::hasDisplay(); }
   void updateWindow();
-  std::chrono::milliseconds simulatedTime() {
-    return std::chrono::milliseconds(clock_50Hz.currentTicks() * 20);
-  }
+  std::chrono::milliseconds simulatedTime() const;
   uint32_t userButtons() { return state_.pressed & (PanelState::Button0 | PanelState::Button1); }
   void drawDisplay(uint64_t pixel);
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
+  void startStep(Clock::time_point now);
   uint32_t limitRate();
+  uint64_t keepPace();
 
   bool disableVisualisation;
   std::string window_title;
@@ -48,8 +49,11 @@ class KALU2_Visualisation final : public kt::WroughtComponent {
   kt::TimerControl timer;
 
   PanelState state_;
-  std::unique_ptr<FrontPanel> panel_;  // null while there is no window
-  bool drawsInside_ = true;            // of the display
-  Clock::time_point lastCall_;
-  std::chrono::milliseconds ahead_{0};  // of real time; negative after the host was too slow
+  std::unique_ptr<FrontPanel> panel_;           // null while there is no window
+  bool drawsInside_ = true;                     // of the display
+  Clock::time_point lastCall_;                  // of the rate limiter
+  std::chrono::milliseconds simulatedThen_{0};  // the simulated time of that call
+  std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative after the host was too slow
+  const std::unique_ptr<kt::v1_scheduler::Timer> pace_ =
+      scheduler_.createTimer(getHierarchicalName() + ".pace", [this] { return keepPace(); });
 };

@@ -5,8 +5,11 @@
 #include <fstream>
 
 #include "host/visualisation/gui_poll.h"
+#include "host/visualisation/kalu2_visualisation.h"
 #include "host/visualisation/test_display.h"
+#include "time/clock_divider.h"
 #include "time/manual_scheduler.h"
+#include "time/master_clock.h"
 
 namespace {
 
@@ -213,6 +216,26 @@ TEST(GUIPoll, CallsOnTheSimulationThreadWhileThereIsAWindow) {
     tasks.serve();
     EXPECT_LE(calls, before + 1);
   }
+}
+
+TEST(RateLimit, KeepsSimulatedTimeBesideRealTime) {
+  const kt::ComponentType board{
+      .name = "Board",
+      .children = {{"master", kt::MasterClock::type()},
+                   {"clock", kt::ClockDivider::type(), {{"mul", 50}}},
+                   {"panel", KALU2_Visualisation::type()}},
+      .wires = {{"master.clk_out", "clock.clk_in"}, {"clock.clk_out", "panel.clock_50Hz"}}};
+  kt::ManualSimulation simulation;
+  const auto built = board.instantiate("board", &simulation);
+  bool isServed = false;
+  kt::TaskQueue::instance().post([&isServed] { isServed = true; });
+  const auto start = std::chrono::steady_clock::now();
+  built->reset(0);
+  for (int passed = 1; passed <= 250; ++passed) {
+    simulation.scheduler.advanceSeconds(0.001);
+    ASSERT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(passed - 2));
+  }
+  EXPECT_TRUE(isServed) << "clients needn't wait";
 }
 
 }  // namespace
