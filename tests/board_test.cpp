@@ -526,12 +526,14 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
     update();
   };
   click(55, 25);
-  EXPECT_EQ(read(kButtons), 1u) << "a short click lasts until the next update";
   update();
+  simulation.scheduler.advanceSeconds(0.059);
+  EXPECT_EQ(read(kButtons), 1u) << "software has time to see a short click";
+  simulation.scheduler.advanceSeconds(0.002);
   EXPECT_EQ(read(kButtons), 0u);
   key(SDL_SCANCODE_1, true);
   update();
-  update();
+  simulation.scheduler.advanceSeconds(0.1);
   EXPECT_EQ(read(kButtons), 2u);
 
   click(150 + 9 * 3, 33);

@@ -165,29 +165,26 @@ void FrontPanel::drawConsole() {
 
 // ---- What the user does
 
-bool FrontPanel::handleEvents() {
-  // A click lasts until the next call, however short it is: software has to see it.
-  state_.pressed &= ~std::exchange(released_, 0);
+bool FrontPanel::handleEvents(milliseconds simulatedTime) {
   for (VisEvent event; window_->pollEvent(event);) {
-    const uint8_t button = event.keyCode == kKey0   ? PanelState::Button0
-                           : event.keyCode == kKey1 ? PanelState::Button1
-                                                    : 0;
+    Contact* const button = event.keyCode == kKey0   ? &state_.buttons[0]
+                            : event.keyCode == kKey1 ? &state_.buttons[1]
+                                                     : nullptr;
     switch (event.type) {
       case VisEventType::KeyDown:
-        state_.pressed |= button;
-        released_ &= ~button;
+        if (button) button->press(simulatedTime);
         break;
       case VisEventType::KeyUp:
-        released_ |= button;
+        if (button) button->release();
         break;
       case VisEventType::MouseDown:
-        press(event);
+        press(event, simulatedTime);
         break;
       case VisEventType::MouseMove:
         if (event.region == display_.get()) point(event);
         break;
       case VisEventType::MouseUp:
-        released_ |= PanelState::Pen;
+        state_.pen.release();
         break;
       case VisEventType::Quit:
         return false;
@@ -198,11 +195,10 @@ bool FrontPanel::handleEvents() {
   return true;
 }
 
-void FrontPanel::press(const VisEvent& event) {
+void FrontPanel::press(const VisEvent& event, milliseconds simulatedTime) {
   if (event.region == display_.get()) {
     point(event);
-    state_.pressed |= PanelState::Pen;
-    released_ &= ~PanelState::Pen;
+    state_.pen.press(simulatedTime);
   } else if (kSwitches.contains(event.x, event.y)) {
     const uint8_t bit = 1 << (event.x - kSwitches.x) / 9;
     const bool on = event.y - kSwitches.y < 8;

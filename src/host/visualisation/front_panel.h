@@ -10,14 +10,30 @@
 
 #include "host/visualisation/visualisation.h"
 
+/// A button, or the pen on the touch screen. A click lasts until software has had time to see it, however
+/// short it is.
+class Contact {
+ public:
+  void press(std::chrono::milliseconds simulatedTime) {
+    isDown_ = true;
+    lastsUntil_ = simulatedTime + std::chrono::milliseconds(60);
+  }
+  void release() { isDown_ = false; }
+  bool isPressed(std::chrono::milliseconds simulatedTime) const {
+    return isDown_ || simulatedTime < lastsUntil_;
+  }
+
+ private:
+  bool isDown_ = false;
+  std::chrono::milliseconds lastsUntil_{0};
+};
+
 /// What the target shows and what the user has set. It exists without a window, too.
 struct PanelState {
-  enum Press : uint8_t { Button0 = 1, Button1 = 2, Pen = 4 };
-
   uint8_t leds = 0;
   uint8_t userLeds = 0;
   uint8_t switches = 0;
-  uint8_t pressed = 0;
+  Contact buttons[2], pen;
   uint32_t touchX = 0, touchY = 0;
   bool limitsRate = true;
 };
@@ -38,12 +54,12 @@ class FrontPanel {
   /// Shows the state, and counters for a target that has come so far.
   void refresh(uint64_t instructions, std::chrono::milliseconds simulatedTime);
   /// Brings what the user did into the state. False when the window was closed.
-  bool handleEvents();
+  bool handleEvents(std::chrono::milliseconds simulatedTime);
 
  private:
   using Clock = std::chrono::steady_clock;
 
-  void press(const VisEvent& event);
+  void press(const VisEvent& event, std::chrono::milliseconds simulatedTime);
   void point(const VisEvent& event);
   void label(int x, int y, int width, std::string_view text);
   void drawSwitches();
@@ -55,7 +71,6 @@ class FrontPanel {
   const std::unique_ptr<VisRenderRegion> panel_, display_;
   const std::unique_ptr<VisPushButtonRegion> buttons_[2];
   const VisBitmap ledOn_, ledOff_;
-  uint8_t released_ = 0;  // since the last call of `handleEvents`
 
   std::deque<std::string> console_{1};
   bool consoleChanged_ = true;

@@ -67,7 +67,7 @@ const kt::ComponentType& KALU2_Visualisation::type() {
                 {"TouchX", [](Self& self) -> uint32_t { return self.state_.touchX; }},
                 {"TouchY", [](Self& self) -> uint32_t { return self.state_.touchY; }},
                 {"TouchPenDown",
-                 [](Self& self) -> uint32_t { return (self.state_.pressed & PanelState::Pen) != 0; }},
+                 [](Self& self) -> uint32_t { return self.state_.pen.isPressed(self.simulatedTime()); }},
                 {"LCD", &Self::drawDisplay},
                 {"LCD", [](Self&) { return uint64_t{0}; }},
                 {"VGA_RAM.write", &Self::writeVGA},
@@ -95,7 +95,12 @@ void KALU2_Visualisation::onReset(int) {
 void KALU2_Visualisation::updateWindow() {
   if (!panel_) return;
   panel_->refresh(ticks.getValue(), simulatedTime());
-  if (!panel_->handleEvents()) quit();
+  if (!panel_->handleEvents(simulatedTime())) quit();
+}
+
+uint32_t KALU2_Visualisation::userButtons() const {
+  const auto& [first, second] = state_.buttons;
+  return first.isPressed(simulatedTime()) | second.isPressed(simulatedTime()) << 1;
 }
 
 /// A pixel of the display: x, y and the colour, with 16 bits for each.

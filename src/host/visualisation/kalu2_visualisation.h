@@ -28,7 +28,7 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   bool wantsWindow() const { return !disableVisualisation && Visualisation::hasDisplay(); }
   void updateWindow();
   std::chrono::milliseconds simulatedTime() const;
-  uint32_t userButtons() { return state_.pressed & (PanelState::Button0 | PanelState::Button1); }
+  uint32_t userButtons() const;
   void drawDisplay(uint64_t pixel);
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   void startStep(Clock::time_point now);
