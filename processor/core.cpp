@@ -81,10 +81,14 @@ Stop Core::run(int64_t budget) {
 
 Stop Core::step() {
   if (const Stop stop = settle(); stop != Stop::Budget) return stop;
+  runNext();
+  return settle();
+}
+
+void Core::runNext() {
   const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
   if (const Op* single = findDecoded(pc, 1)) enter(single, 0);
   if (passes) passBreakpointAt_ = kNoAddress;
-  return settle();
 }
 
 uint32_t Core::nextInstruction() {
@@ -169,6 +173,7 @@ void Core::trap(Cause cause, uint32_t value) {
 }
 
 void Core::enterHandler(uint32_t cause, uint32_t value) {
+  ++traps_;
   lastTrap_ = {cause, pc, value};
   mepc_ = pc;
   mcause_ = cause;

@@ -94,6 +94,8 @@ class Core {
   /// Does what is due between two instructions, which step() and run() do by themselves: afterwards `pc` is
   /// the next instruction to run, perhaps the first of an interrupt's handler. Budget means that it can run.
   Stop settle();
+  /// Runs one instruction that can run, and nothing of what is due after it.
+  void runNext();
   /// The word that `pc` leads to; 0 if nothing answers.
   uint32_t nextInstruction();
   /// Lets run() return before the next instruction. Not for other threads.
@@ -200,6 +202,8 @@ class Core {
   /// the first is the one that led to the handler.
   const Trap& firstTrap() const { return trapBefore_; }
   const Trap& lastTrap() const { return lastTrap_; }
+  /// How many times a handler was entered.
+  uint32_t traps() const { return traps_; }
 
   /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
   std::array<uint32_t, 33> x{};
@@ -288,6 +292,7 @@ class Core {
   uint32_t reservation_ = kNoAddress;  // the word of the last load-reserved
   int repeatedTraps_ = 0;
   uint32_t stackAtTrap_ = 0;
+  uint32_t traps_ = 0;
   Trap lastTrap_{}, trapBefore_{};  // a pc of kNoAddress: the last handler has returned
 
   // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.

@@ -409,20 +409,32 @@ TEST(Core, StopsAtEveryInstructionInARange) {
 
 TEST(Core, SaysWhatInstructionsDoToRegisters) {
   TestMachine machine;
-  const uint32_t code[] = {encode(kAddi, 10, 11, 5), 0x34051573 /* csrrw a0, mscratch, a0 */,
-                           encode(kSw, 0, 0, 10) | 0x10 << 7, encode(kLw, 10, 0, -16)};
+  const uint32_t code[] = {encode(kAddi, 10, 11, 5),
+                           0x34051573 /* csrrw a0, mscratch, a0 */,
+                           encode(kSw, 0, 0, 10) | 0x10 << 7,
+                           encode(kLw, 10, 0, -16),
+                           0,
+                           0x30046073 /* csrsi mstatus, 8 */};
   machine.load(code);
   machine.core.x[11] = 2;
+  machine.core.writeControlRegister(0x305, 20);  // the load's trap leads to the last instruction
+  machine.core.writeControlRegister(0x304, 1 << 3);
+  machine.core.writeInterrupts(LocalInterruptor::kBase, 1);
   std::string log;
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 5; ++i) {
     std::vector<kt::CoreRegisterAccess> accesses;
     stepAndWatch(machine.core, accesses);
     for (const kt::CoreRegisterAccess& access : accesses)
       log += std::to_string(access.number) + (access.isUpdate ? ':' : '=') + std::to_string(access.before) +
-             (access.isUpdate ? ">" + std::to_string(access.after) : "") + " ";
+             (access.isUpdate ? ">" + std::to_string(access.after) : "") + "@" +
+             std::to_string(access.address) + " ";
     log += "| ";
   }
-  EXPECT_EQ(log, "12=2 11:0>7 | 11=7 37=0 37:0>7 11:7>0 | 11=0 | | ");
+  EXPECT_EQ(
+      log,
+      "12=2@0 11:0>7@0 | 11=7@4 37=0@4 37:0>7@4 11:7>0@4 | 11=0@8 | "
+      "34:0>6144@12 38:0>12@12 39:0>5@12 40:0>4294967280@12 | "
+      "34=6144@20 34:6144>6152@20 34:6152>6272@24 38:12>24@24 39:5>2147483651@24 40:4294967280>0@24 | ");
 }
 
 TEST(InterruptController, ForgetsAfterAResetWhatTheTimeBeforeHasRaised) {

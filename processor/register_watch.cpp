@@ -1,46 +1,80 @@
 #include "register_watch.h"
 
+#include <array>
+
 #include "control_registers.h"
 #include "instruction.h"
 
 namespace pexim {
 namespace {
 
-uint32_t valueOf(const Core& core, uint32_t number) {
-  if (number < kProgramCounter) return core.x[number - kFirstGeneral];
-  uint32_t value = 0;
-  core.readControlRegister(ControlRegister::all()[number - kFirstControl].number, value);
-  return value;
+using Accesses = std::vector<kt::CoreRegisterAccess>;
+
+uint32_t numberOf(const ControlRegister& control) {
+  return static_cast<uint32_t>(kFirstControl + (&control - ControlRegister::all().data()));
 }
 
-}  // namespace
+uint32_t valueOf(const Core& core, uint32_t number) {
+  if (number < kProgramCounter) return core.x[number - kFirstGeneral];
+  const ControlRegister& control = ControlRegister::all()[number - kFirstControl];
+  return control.rules.read ? control.rules.read(core) : core.*control.value;
+}
 
-Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses) {
-  if (const Stop stop = core.settle(); stop != Stop::Budget) return stop;
-  const uint32_t at = core.pc, word = core.nextInstruction();
-  const uint64_t instructions = core.instructions();
+/// Lets the core go on, and puts down what a trap changes for its handler. False if none has come.
+template <class Action>
+bool watchForTrap(Core& core, Accesses& accesses, Action action) {
+  // mstatus, mepc, mcause and mtval
+  static const std::array changed{ControlRegister::find(0x300), ControlRegister::find(0x341),
+                                  ControlRegister::find(0x342), ControlRegister::find(0x343)};
+  std::array<uint32_t, 4> before;
+  for (size_t i = 0; i < before.size(); ++i) before[i] = core.*changed[i]->value;
+  const uint32_t traps = core.traps(), at = core.pc;
+  action();
+  if (core.traps() == traps) return false;
+  for (size_t i = 0; i < before.size(); ++i)
+    accesses.push_back({numberOf(*changed[i]), true, before[i], core.*changed[i]->value, at});
+  return true;
+}
 
+/// What the next instruction does to registers, but for the values that it leaves.
+Accesses namedByNext(Core& core) {
+  Accesses accesses;
+  accesses.reserve(5);
   const auto note = [&](uint32_t number, bool isUpdate) {
-    accesses.push_back({number, isUpdate, valueOf(core, number), 0});
+    const uint32_t value = valueOf(core, number);
+    accesses.push_back({number, isUpdate, value, value, core.pc});
   };
+  const uint32_t word = core.nextInstruction();
   const NamedRegisters named = namedRegisters(word);
   for (const uint8_t number : named.read)
     if (number) note(kFirstGeneral + number, false);
   const ControlRegister* control = nullptr;
   if (named.readsControl || named.writesControl) control = ControlRegister::find(decode(word).immediate);
   if (control && control->isShown()) {
-    const auto number = static_cast<uint32_t>(kFirstControl + (control - ControlRegister::all().data()));
-    if (named.readsControl) note(number, false);
-    if (named.writesControl) note(number, true);
+    if (named.readsControl) note(numberOf(*control), false);
+    if (named.writesControl) note(numberOf(*control), true);
   }
   if (named.written) note(kFirstGeneral + named.written, true);
+  return accesses;
+}
 
-  const Stop stop = core.step();
-  const Core::Trap& last = core.lastTrap();  // which may be an interrupt that came at this address
-  const bool trapped = last.pc == at && !(last.cause >> 31), ran = core.instructions() != instructions;
-  if (trapped || !ran) accesses.clear();
-  for (kt::CoreRegisterAccess& access : accesses)
-    access.after = access.isUpdate ? valueOf(core, access.number) : access.before;
+}  // namespace
+
+Stop stepAndWatch(Core& core, Accesses& accesses) {
+  Stop stop = Stop::Budget;
+  const auto settle = [&] { stop = core.settle(); };
+  watchForTrap(core, accesses, settle);
+  if (stop != Stop::Budget) return stop;
+
+  Accesses named = namedByNext(core);
+  const uint64_t instructions = core.instructions();
+  const bool trapped = watchForTrap(core, accesses, [&] { core.runNext(); });
+  if (!trapped && !core.isLockedUp() && core.instructions() != instructions) {
+    for (kt::CoreRegisterAccess& access : named)
+      if (access.isUpdate) access.after = valueOf(core, access.number);
+    accesses.insert(accesses.end(), named.begin(), named.end());
+  }
+  watchForTrap(core, accesses, settle);
   return stop;
 }
 

@@ -12,8 +12,8 @@ namespace pexim {
 /// the order of their table.
 enum RegisterNumber : uint32_t { kFirstGeneral = 1, kProgramCounter = 33, kFirstControl = 34 };
 
-/// Runs one instruction as Core::step() does, and puts down which registers it has read and changed: those
-/// that it names, and not what a trap or the next interrupt does.
+/// Runs one instruction as Core::step() does, and puts down which registers it has read and changed. They are
+/// those that it names, and for each trap or interrupt, those that tell the handler about it.
 Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses);
 
 }  // namespace pexim

@@ -26,7 +26,7 @@ def refused(function, **arguments):
 
 def listen(instance, event, **arguments):
     source = sorel.call(instance, "event_getEventSource", name=event)["evSrcId"]
-    sorel.call(instance, "eventStream_create", evSrcId=source, ecInstId=sorel.own_id, **arguments)
+    return sorel.call(instance, "eventStream_create", evSrcId=source, ecInstId=sorel.own_id, **arguments)
 
 
 def counts():
@@ -73,7 +73,11 @@ while sorel.event()["fields"]["RUNNING"]:
 pc = call("resource_getResourceInfo", group="General", name="pc")["rscId"]
 assert call("resource_read", rscIds=[pc])["data"] == [start[-1]["addr"]]
 
-# The next change of a register, with its new value.
+# The next change of a register, with its new value, and what the instruction before it has changed.
+changed = []
+sorel.functions["ec_REGISTER_UPDATE"] = lambda fields, **_: changed.append(fields["REGISTER"])
+changes = listen(cpu, "REGISTER_UPDATE")
+call("eventStream_setTraceRanges", esId=changes, aspect=":pc", ranges=[start[-1]["addr"]] * 2 + [2 ** 64 - 1])
 listen(cpu, "SOREL_BREAKPOINT_HIT")
 t0 = call("resource_getResourceInfo", group="General", name="t0")["rscId"]
 breakpoint_id = call("breakpoint_set", type="register", rscId=t0, rwMode="w")
@@ -84,6 +88,8 @@ while sorel.event()["fields"]["RUNNING"]:
     pass
 assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[t0])["data"]
 call("breakpoint_delete", bptId=breakpoint_id)
+call("eventStream_destroy", esId=changes)
+assert changed == [call("resource_getResourceInfo", group="General", name="sp")["rscId"]]
 
 # The core stands still on request, while time goes on.
 sorel.call(0, "simulationTime_run")

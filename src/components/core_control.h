@@ -23,11 +23,12 @@ class ProgramError : public std::runtime_error {
   const Kind kind;
 };
 
-/// An instruction has read or changed a register.
+/// An instruction has read or changed a register, or a trap has changed it.
 struct CoreRegisterAccess {
   uint32_t number;  // in the debug view
   bool isUpdate;
   uint64_t before, after;  // the same for a read
+  uint64_t address;        // of the instruction, or of that before which an interrupt came
 };
 
 /// Hears what the program and its host say to each other, and can take the host's part.

@@ -65,7 +65,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
     const auto rscId = registers_.find(access.number);
     RegisterEvent& event = access.isUpdate ? *updates_ : *reads_;
     if (rscId != registers_.end() && event.isWatched())
-      event.access({rscId->second, access.before, access.after}, place_());
+      event.access({rscId->second, access.before, access.after, false, access.address}, place_());
   }
 
   CoreControl* core_ = nullptr;

@@ -110,7 +110,7 @@ void RegisterEvent::access(const Access& access, const ProgramPlace& place) {
     add(0, access.rscId);
     add(1, access.isDebug);
     for (size_t field = 2; field < uses_.size(); ++field) add(field, *values[field - 2]);
-    fire(place.time, place.pc, fields);
+    fire(place.time, access.instruction.value_or(place.pc), fields);
   }
   if (access.isDebug) return;
   const auto watching = breakpoints_.all();  // a client that is told of a hit may change the list

@@ -38,8 +38,9 @@ class RegisterEvent final : public SorelEventSource {
   enum class Kind { Read, Update };
   struct Access {
     uint64_t rscId;
-    SorelValue before, after;  // the same for a read
-    bool isDebug = false;      // a client's, which hits no breakpoint
+    SorelValue before, after;                  // the same for a read
+    bool isDebug = false;                      // a client's, which hits no breakpoint
+    std::optional<uint64_t> instruction = {};  // its address, when the program stands elsewhere by now
   };
 
   RegisterEvent(SorelInstance& instance, Kind kind, std::string name, std::string description);
