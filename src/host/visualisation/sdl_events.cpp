@@ -33,10 +33,13 @@ uint32_t keyCodeOf(SDL_Scancode scanCode) {
 
 bool SDLVisualisation::pollEvent(VisEvent& event) {
   event = {};
-  if (!available_) return false;
-  present();
   SDL_Event sdl;
-  if (!sdl_->SDL_PollEvent(&sdl)) return false;
+  bool found = false;
+  withDisplay([&] {
+    present();
+    found = sdl_->SDL_PollEvent(&sdl);
+  });
+  if (!found) return false;
   switch (sdl.type) {
     case SDL_QUIT:
       event.type = VisEventType::Quit;

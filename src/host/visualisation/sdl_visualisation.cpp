@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -30,6 +31,15 @@ class SignalGuard {
   static constexpr int kSignals[] = {SIGINT, SIGTERM};
   struct sigaction earlier_[std::size(kSignals)];
 };
+
+/// The X library calls the handler when the display goes, and ends the process when it comes back from there.
+void handleLossOfDisplay(int (*handler)(void* display)) {
+  using Handler = decltype(handler);
+  std::string error;
+  static const auto x11 = kt::DynamicLibrary::load("libX11.so.6", error);  // as SDL has done
+  static const auto setHandler = x11.getSymbol<Handler(Handler)>("XSetIOErrorHandler");
+  if (setHandler) setHandler(handler);
+}
 
 SDL_Rect toSDL(const VisRect& rect) { return {rect.x, rect.y, rect.width, rect.height}; }
 
@@ -74,12 +84,31 @@ SDLVisualisation::SDLVisualisation(std::string title) : title_(std::move(title))
   }
   // A display that answers may still have no room for a window.
   available_ = createWindow(1, 1, SDL_WINDOW_HIDDEN) != nullptr;
+  if (!available_) sdl_->SDL_Quit();
 }
 
 SDLVisualisation::~SDLVisualisation() {
-  if (grabbing_) releaseMouse();
-  screen_.reset();
-  if (sdl_) sdl_->SDL_Quit();
+  withDisplay([this] {
+    if (grabbing_) releaseMouse();
+    screen_.reset();
+    sdl_->SDL_Quit();
+  });
+  (void)screen_.release();  // closing the window of a lost display would take for ever
+}
+
+/// Does what needs the display, as long as there is one. When it goes, as with a broken connection to a
+/// remote one, the work is left where it is, and the run goes on.
+void SDLVisualisation::withDisplay(const std::function<void()>& work) {
+  static std::jmp_buf wayOut;
+  if (!available_) return;
+  if (setjmp(wayOut)) {
+    available_ = false;
+    std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
+    return;
+  }
+  handleLossOfDisplay([](void*) -> int { std::longjmp(wayOut, 1); });
+  work();
+  handleLossOfDisplay(nullptr);
 }
 
 // ---- The window

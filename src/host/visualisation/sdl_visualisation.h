@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -56,6 +57,7 @@ class SDLVisualisation final : public Visualisation {
     std::shared_ptr<SDL_Texture> texture;
   };
 
+  void withDisplay(const std::function<void()>& work);
   std::nullptr_t failed(const char* what) const;
   std::unique_ptr<Screen> createWindow(int width, int height, uint32_t flags);
   std::shared_ptr<SDL_Surface> own(SDL_Surface* surface) const;
