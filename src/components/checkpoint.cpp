@@ -5,6 +5,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "framework/temporary_folder.h"
+
 namespace cp {
 namespace {
 
@@ -100,6 +102,22 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
   };
   check("component", objectType_);
   check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
+}
+
+std::string saveWhole(const std::string& directory,
+                      const std::function<std::string(const std::string& folder)>& save) {
+  namespace fs = std::filesystem;
+  try {
+    const fs::path place = directory;
+    const kt::TemporaryFolder folder(place / "unfinished-");
+    const std::string errors = save(folder.path);
+    if (!errors.empty()) return errors;
+    for (const fs::path& file : fs::directory_iterator(folder.path))
+      fs::rename(file, place / file.filename());
+    return {};
+  } catch (const std::system_error& error) {
+    return std::string("Error: ") + error.what();
+  }
 }
 
 }  // namespace cp

@@ -157,4 +157,9 @@ class Checkpoint final : public eslapi::KUInterface {
                                              {{"message", "Message contents.", 1024}}};
 };
 
+/// Lets `save` write into a new folder within the checkpoint's. Without errors those files then take the
+/// place of older ones; with errors all stays as it was. Answers what went wrong, or an empty text.
+std::string saveWhole(const std::string& directory,
+                      const std::function<std::string(const std::string& folder)>& save);
+
 }  // namespace cp

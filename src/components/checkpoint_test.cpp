@@ -84,5 +84,26 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string() + "/missing", "x"}), "");
 }
 
+TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {
+  const auto save = [&](uint32_t pitch, const char* errors) {
+    return saveWhole(folder.path, [&](const std::string& place) {
+      Beeper().checkpoint.save({place, "other"});
+      return Beeper{pitch}.checkpoint.save({place, "board.beeper"}) + errors;
+    });
+  };
+  const auto savedPitch = [&] {
+    Beeper beeper;
+    EXPECT_EQ(beeper.checkpoint.restore(files), "");
+    return beeper.pitch;
+  };
+  EXPECT_EQ(save(1, ""), "");
+  EXPECT_EQ(save(2, "full"), "full");
+  EXPECT_EQ(savedPitch(), 1u);
+  EXPECT_EQ(save(3, ""), "");
+  EXPECT_EQ(savedPitch(), 3u);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "nothing else stays behind";
+  EXPECT_NE(saveWhole(folder / "missing", [](auto&) { return ""; }), "");
+}
+
 }  // namespace
 }  // namespace cp

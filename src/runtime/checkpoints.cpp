@@ -54,7 +54,15 @@ std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
 }
 
 void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
-  forEachObject(targets, engine, directory, &cp::Checkpoint::save, "save command failed", "save");
+  constexpr const char* kTitle = "save command failed";
+  const auto save = [&](const std::string& folder) {
+    const bool good = forEachObject(targets, engine, folder, &cp::Checkpoint::save, kTitle, "save");
+    return std::string(good ? "" : "What was there before stays as it is.");
+  };
+  const std::string error = cp::saveWhole(directory, save);
+  if (error.empty()) return;
+  getReportHandler().error(kTitle, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
+                           error.c_str());
 }
 
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {

@@ -80,7 +80,8 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
   };
   auto& service = instance.get<SorelInstanceCheckpoint>();
   service.save = [=](const std::string& directory) {
-    return check(true, checkpoint->save({directory, name}));
+    const auto save = [&](const std::string& folder) { return checkpoint->save({folder, name}); };
+    return check(true, cp::saveWhole(directory, save));
   };
   service.restore = [=](const std::string& directory) {
     return check(false, checkpoint->restore({directory, name}));
