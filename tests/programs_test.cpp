@@ -102,13 +102,14 @@ TEST(Programs, UseFastMemory) {
   const std::string file = folder / "fast.cfg";
   const auto runWith = [&](const std::string& lines) {
     std::ofstream(file) << lines;
-    return run("firmware/atomics.elf --fast-ram " + quote(file));
+    return run("firmware/atomics.elf --fast-ram " + quote(file) + " --save " + quote(folder.path));
   };
   for (const char* whose : {"D", "A"}) {
     const Outcome result = runWith(std::string("T\n+38000000 4000000\nM cpu0\n") + whose);
     EXPECT_NE(result.output.find("FastRAM: Slab ready 0x0038000000...003bffffff\n"), std::string::npos)
         << result.output;
     EXPECT_NE(result.output.find("2000 and 2000\n"), std::string::npos) << whose;
+    EXPECT_EQ(result.output.find("The checkpoint lacks the memory") != std::string::npos, *whose == 'A');
   }
   const Outcome failed = runWith("+0 4000001\n");
   EXPECT_NE(failed.output.find("configuration failure in '" + file), std::string::npos) << failed.output;

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "bus/fastmem/fast_ram_store.h"
 #include "runtime/debug_targets.h"
 #include "runtime/report_handler.h"
 
@@ -54,15 +55,19 @@ std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
 }
 
 void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
-  constexpr const char* kTitle = "save command failed";
+  auto& report = getReportHandler();
+  if (const auto* fastMemory = FastRAM::store(); fastMemory && fastMemory->hasOwnMemory())
+    report.warning("save command",
+                   "The checkpoint lacks the memory that --fast-ram allocates (line 'A' in its file).\n"
+                   "A restored program reads zeros there.");
+  constexpr const char* kFailure = "save command failed";
   const auto save = [&](const std::string& folder) {
-    const bool good = forEachObject(targets, engine, folder, &cp::Checkpoint::save, kTitle, "save");
+    const bool good = forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save");
     return std::string(good ? "" : "What was there before stays as it is.");
   };
-  const std::string error = cp::saveWhole(directory, save);
-  if (error.empty()) return;
-  getReportHandler().error(kTitle, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
-                           error.c_str());
+  if (const std::string error = cp::saveWhole(directory, save); !error.empty())
+    report.error(kFailure, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
+                 error.c_str());
 }
 
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
