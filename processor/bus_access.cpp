@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <utility>
 
 #include "bus/far_atomic.h"
@@ -87,13 +88,23 @@ Outcome BusAccess::transfer(Access& access) {
   const auto run = [&](auto& table) {
     const Tx_Result result = table.access(access.address, record);
     const bool isMemory = record.directReadPtr || record.directWritePtr;
-    if (isMemory && !access.exclusive) {
+    if (access.exclusive) {
+      loaded_ = access.data;
+    } else if (isMemory) {
       const uint8_t* host = table.direct(tq::Range::page(access.address).first, 1);
       access.page = reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
     }
     return outcomeOf(result);
   };
-  return access.kind == Access::Kind::Write ? run(routes.write) : run(routes.read);
+  if (access.kind != Access::Kind::Write) return run(routes.read);
+  if (access.exclusive && hasChanged(routes, access.address)) return Outcome::ExclusiveFailed;
+  return run(routes.write);
+}
+
+/// Where the host has the memory, no monitor sees who else writes to it: only the word itself tells.
+bool BusAccess::hasChanged(const tq::RouteTables& routes, uint32_t address) const {
+  const uint8_t* const word = routes.read.direct(address, sizeof loaded_);
+  return word && std::memcmp(word, &loaded_, sizeof loaded_) != 0;
 }
 
 Outcome BusAccess::change(Access& access, Operation instruction) {

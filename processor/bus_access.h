@@ -47,6 +47,7 @@ class BusAccess {
     return recent.key == key ? *recent.routes : findRoutes(access, debug, key);
   }
   tq::RouteTables& findRoutes(const Access& access, bool debug, uint32_t key);
+  bool hasChanged(const tq::RouteTables& routes, uint32_t address) const;
   bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>
   size_t inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer);
@@ -56,6 +57,7 @@ class BusAccess {
   std::array<tq::BusMaster*, 2> masters_{};
   tq::Bus* attribution_ = nullptr;
   uint32_t masterId_ = 0;
+  uint32_t loaded_ = 0;  // by the last exclusive load
   KnownRegions regions_{
       [this](uint64_t address, AttributedRegion& region) { return askAttribution(address, region); }};
   std::array<uint32_t, 16> pagesWithoutAtomics_;  // so that no atomic instruction asks there again

@@ -61,6 +61,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"tests/programs/timing.elf", "", 0}, Program{"tests/programs/atomics.elf", "", 7},
                     Program{"tests/programs/atomics.elf -C zep_kalu2_board.stub0.enable_atomic_ops=1", "", 0},
+                    Program{"tests/programs/reservation.elf", "", 0},
                     Program{"firmware/power.elf", "Start 1\nStart 2\nStart 3\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},
