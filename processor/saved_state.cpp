@@ -20,7 +20,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("pc", core.pc);
     state.field("privileged", core.privileged_);
     for (const ControlRegister& row : ControlRegister::all())
-      if (row.value) state.field(row.name, core.*row.value);
+      if (row.value) state.field(row.name, core.*row.value, 0u);  // also one that older checkpoints lack
     state.field("nmi", core.nonMaskable_);
     state.field("sleeping", core.sleeping_);
     state.field("reservation", core.reservation_);
@@ -38,8 +38,8 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("msip", core.local_.software);
   });
   state.object("interrupts", [&] { serialize(core.controller_, state); });
-  serialize(std::span(core.localMemory(0, Core::kMemorySize), Core::kMemorySize), "code",
-            state.isSaving(), files);
+  serialize(std::span(core.localMemory(0, Core::kMemorySize), Core::kMemorySize), "code", state.isSaving(),
+            files);
   serialize(std::span(core.localMemory(0x20000000, Core::kMemorySize), Core::kMemorySize), "data",
             state.isSaving(), files);
   if (state.isSaving()) return;
