@@ -56,7 +56,7 @@ class WriteSnooper {
   /// Watches the page for a user who has a query. Null only gives up what the query has watched.
   void rewatch(Query& query, const void* address);
   bool isWritten(const Query& query) const {
-    return (query.slot_->sequence.load(std::memory_order_acquire) & ~kLocked) != query.sequence_;
+    return query.slot_->sequence.load(std::memory_order_acquire) != query.sequence_;
   }
   /// For a query that is dropped before anybody has written to its page.
   void release(const void* address);

@@ -41,6 +41,30 @@ TEST_F(WriteSnooperTest, TellsOfTheFirstWriteWhoeverMadeIt) {
   page(1)[0] = 1;
 }
 
+/// Whoever writes while another one's fault is being dealt with finds the page writable.
+TEST_F(WriteSnooperTest, TellsOfEveryOneOfTwoWriters) {
+  constexpr int kRounds = 10'000;
+  std::atomic<int> round = 0, written = 0, missed = 0;
+  WriteSnooper::Query query;
+  const auto write = [&](int writer) {
+    for (int i = 1; i <= kRounds; ++i) {
+      while (round < i) std::this_thread::yield();
+      page(0)[writer] = static_cast<uint8_t>(i);
+      if (!snooper.isWritten(query)) ++missed;
+      ++written;
+    }
+  };
+  std::thread first(write, 0), second(write, 1);
+  for (int i = 1; i <= kRounds; ++i) {
+    query = watch(0);
+    round = i;
+    while (written < 2 * i) std::this_thread::yield();
+  }
+  first.join();
+  second.join();
+  EXPECT_EQ(missed, 0);
+}
+
 TEST_F(WriteSnooperTest, SurvivesManyWritersWhilePagesShareASlot) {
   setenv("QUARNEL_WRITE_SNOOPER_LOG2_SIZE_IN_BYTES", "4", 1);
   const auto first = watch(0), second = watch(1);
