@@ -51,7 +51,7 @@ Tx_Result MemoryPage::accessSpecially(uint64_t address, DataTransferRecord& reco
 template <class Access>
 Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, DataTransferRecord& record) {
   const slave_config_t& config = slave_.config_;
-  if (record.extras && isForTheDevice(record.extras->operation)) {
+  if (record.extras && isForTheDevice(record.extras->operation) && record.beats > 0) {
     return accessDevice<Access>(address, record);
   }
   if (record.extras && record.extras->asksForHostMemory) {

@@ -111,6 +111,9 @@ TEST_F(SpecialAccess, AnswersCacheMaintenanceWithoutDoingAnything) {
   EXPECT_EQ(deviceCalls, 0);
   configure({.kindMask = slave_config_t().kindMask | 1 << 6});
   EXPECT_EQ(readWith(Operation::CleanShared, 0x10, value), Tx_Result::OK);
+  AccessExtras extras{.operation = Operation::CleanShared};
+  DataTransferRecord nothing{.beats = 0, .extras = &extras};
+  EXPECT_EQ(any->read({}, 0x10, nothing), Tx_Result::OK);
   EXPECT_EQ(deviceCalls, 1);
   EXPECT_EQ(value, 7u);
   EXPECT_EQ(readWith(Operation::ReadOnce, 0x10, value), Tx_Result::OK);
@@ -140,7 +143,7 @@ TEST_F(SpecialAccess, BringsTagsToADeviceThatKnowsThem) {
   EXPECT_FALSE(bus->writeWithMetadata(0x1000, nullptr, 2, nullptr));
   EXPECT_FALSE(bus->writeWithMetadata(0x1000, nullptr, 2, &tag)) << "the device serves no such operation";
   configure({.atomicsServed = true});
-  EXPECT_TRUE(bus->writeWithMetadata(0, nullptr, 2, &tag));
+  EXPECT_TRUE(bus->writeWithMetadata(0x15, nullptr, 2, &tag)) << "for the granule of the address";
 }
 
 TEST_F(SpecialAccess, AddsUpWhatMemoryTakes) {

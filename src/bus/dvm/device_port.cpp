@@ -8,14 +8,19 @@ namespace tq {
 DVMPort::DVMPort(Bus& port, Side side, uint32_t index, DVMPortOwner& owner)
     : DVMNode("Unknown"), port_(port), side_(side), index_(index), owner_(owner) {
   if (side == Side::Slave) {
-    answerDownstreamSearches(port);
+    bindings_ = {{&port.discoverDownstreamChildDVMNodes, answerDownstreamSearches(port)}};
     return;
   }
-  answerUpstreamSearches(port);
-  port.kwoSnoopRequest.addBinding(
-      [this](KWO::SnoopRequest* request) { owner_.handleSnoopRequest(index_, *request, false); });
-  port.debugKWOSnoopRequest.addBinding(
-      [this](KWO::SnoopRequest* request) { owner_.handleSnoopRequest(index_, *request, true); });
+  const auto handleSnoops = [this](bool debug) {
+    return [=, this](KWO::SnoopRequest* request) { owner_.handleSnoopRequest(index_, *request, debug); };
+  };
+  bindings_ = {{&port.discoverUpstreamParentDVMNodes, answerUpstreamSearches(port)},
+               {&port.kwoSnoopRequest, port.kwoSnoopRequest.addBinding(handleSnoops(false))},
+               {&port.debugKWOSnoopRequest, port.debugKWOSnoopRequest.addBinding(handleSnoops(true))}};
+}
+
+DVMPort::~DVMPort() {
+  for (const auto& [connector, binding] : bindings_) connector->removeBinding(binding);
 }
 
 void DVMPort::discoverDVMNodes() {

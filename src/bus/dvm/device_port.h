@@ -27,6 +27,7 @@ class DVMPort final : private DVMNode {
   enum class Side { Master, Slave };  // a master's port reaches slaves, and a slave's port masters
 
   DVMPort(Bus& port, Side side, uint32_t index, DVMPortOwner& owner);
+  ~DVMPort() override;
 
   /// Looks for those whom the port reaches.
   void discoverDVMNodes();
@@ -48,6 +49,7 @@ class DVMPort final : private DVMNode {
   const Side side_;
   const uint32_t index_;
   DVMPortOwner& owner_;
+  std::vector<std::pair<kt::ConnectorBase*, const void*>> bindings_;  // to the bus port
 };
 
 }  // namespace tq

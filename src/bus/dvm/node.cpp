@@ -23,13 +23,13 @@ error_response_t tq::DVMNodeRecord::send(DVM::Message& message) const {
                   : node->handleDVMMessageFromUpstream(*from, arc, message);
 }
 
-void DVMNode::answerUpstreamSearches(tq::Bus& port, uint32_t arc) {
-  port.discoverUpstreamParentDVMNodes.addBinding(
+const void* DVMNode::answerUpstreamSearches(tq::Bus& port, uint32_t arc) {
+  return port.discoverUpstreamParentDVMNodes.addBinding(
       [this, arc](DVM::UpstreamVisitor* visitor) { visitor->visit(*this, arc); });
 }
 
-void DVMNode::answerDownstreamSearches(tq::Bus& port, uint32_t arc) {
-  port.discoverDownstreamChildDVMNodes.addBinding(
+const void* DVMNode::answerDownstreamSearches(tq::Bus& port, uint32_t arc) {
+  return port.discoverDownstreamChildDVMNodes.addBinding(
       [this, arc](DVM::DownstreamVisitor* visitor) { visitor->visit(*this, arc); });
 }
 
@@ -89,8 +89,11 @@ error_response_t DVMNode::send(Neighbours& neighbours, DVM::Message& message, co
   try {
     if (neighbours.messages == kDeepestMessage) throw DVM::potential_infiniteness_exception();
     const auto records = neighbours.records;  // a receiver may search anew
-    for (const tq::DVMNodeRecord& record : records) {
-      if (record.node != except) result = std::max(result, record.send(message));
+    for (auto record = records.begin(); record != records.end(); ++record) {
+      const bool hasGotIt = std::any_of(records.begin(), record, [&](const tq::DVMNodeRecord& earlier) {
+        return earlier.node == record->node && earlier.arc == record->arc;  // through another port
+      });
+      if (record->node != except && !hasGotIt) result = std::max(result, record->send(message));
     }
     --neighbours.messages;
   } catch (DVM::potential_infiniteness_exception& loop) {

@@ -63,9 +63,10 @@ class DVMNode {
 
   const std::string& getName() const { return name_; }
 
-  /// From now on, searches that come upstream or downstream through the port find this node.
-  void answerUpstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
-  void answerDownstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
+  /// From now on, searches that come upstream or downstream through the port find this node. The result names
+  /// the binding.
+  const void* answerUpstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
+  const void* answerDownstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
   /// Finds the neighbours behind one of the owner's ports, in place of those that were known there.
   void searchUpstream(tq::Bus& port, uint32_t portIndex);
   void searchDownstream(tq::Bus& port, uint32_t portIndex);

@@ -39,11 +39,17 @@ TEST(MaintenanceNetwork, ReachesAcrossDecodersAndGates) {
   DVMPort master(busPort(*board->findChild("master"), "tqbus_m"), DVMPort::Side::Master, 35, above);
   DVMPort slave(memory, DVMPort::Side::Slave, 4, below);
 
+  DVMPort(memory, DVMPort::Side::Slave, 5, below);  // has gone again, and nobody finds it
+
   DVM::Sync sync;
   EXPECT_TRUE(master.sendDVMMessage(sync)) << "it knows nobody yet";
   for (int searches = 0; searches < 2; ++searches) master.discoverDVMNodes();
   EXPECT_TRUE(master.sendDVMMessage(sync));
   EXPECT_EQ(below.take(), Heard{"4 sync"});
+  DVMNode twoPorts("two ports");
+  for (const uint32_t port : {0, 1}) twoPorts.searchDownstream(memory, port);
+  twoPorts.sendDVMMessageDownstream(sync);
+  EXPECT_EQ(below.take(), Heard{"4 sync"}) << "once, though both lead there";
   below.accepts = false;
   EXPECT_FALSE(master.sendDVMMessage(sync));
 

@@ -1,6 +1,7 @@
 #include "bus/masters/transaction_generator.h"
 
 #include "bus/far_atomic.h"
+#include "bus/metadata.h"
 
 namespace tq {
 
@@ -89,9 +90,9 @@ bool TransactionGenerator::writeWithMetadata(uint64_t address, const void* data,
                                              uint8_t* metadata, uint8_t* beatResults) {
   if (!data) {
     if (!metadata) return false;
-    // It concerns one granule.
+    // It concerns the granule of the address.
     far_atomic::Operation operation(far_atomic::far_atomic_op_t::Metadata, 16, {metadata, 1});
-    return master_.atomic(attributes_, address, operation);
+    return master_.atomic(attributes_, MetaData::granuleOf(address), operation);
   }
   extras_.metadata = metadata;
   const bool isDone = writeBurst(address, data, widthCode, 1, false, beatResults);
