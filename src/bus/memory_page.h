@@ -48,8 +48,11 @@ class MemoryPage {
   /// Host memory from the address to `end`, whatever the mode.
   const uint8_t* readStorage(uint64_t address, uint64_t& end);
   uint8_t* writeStorage(uint64_t address, uint64_t& end);
-  /// Whoever got the host memory writes to it without coming by here.
-  void markWritten() { isWritten_ = true; }
+  /// Whoever gets the host memory now writes to it without coming by here.
+  void markWritten() {
+    isWritten_ = true;
+    tellOfWrite();
+  }
   /// False while nobody has touched the memory.
   bool hasStorage() const { return parts_.front().readable || parts_.back().readable; }
 

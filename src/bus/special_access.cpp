@@ -101,8 +101,15 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
     if (!slave_.openBlock(base_, extras.wantedBytes)) return record.refuseDirectAccess();
     extras.offeredBytes = extras.wantedBytes;
   }
-  if (extras.readOnlyDirect && !std::exchange(isWatched_, true)) {
-    slave_.takeBack(Range::page(base_));  // nobody writes past the page from here on
+  if constexpr (Access::isRead) {
+    if (extras.readOnlyDirect) {
+      // From here on nobody may write past the page; but whoever has got a whole block keeps it.
+      if (slave_.storage_.isOpen(base_)) return record.refuseDirectAccess();
+      if (!std::exchange(isWatched_, true)) slave_.takeBack(Range::page(base_));
+    }
+    extras.readOnlyDirect = isWatched_;
+  } else {
+    tellOfWrite();
   }
   const Part& part = partWithStorage(address);
   record.directWindow = part.range;

@@ -183,8 +183,13 @@ TEST_F(SpecialAccess, OffersNoBlockWherePagesLieApart) {
 
 TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
   struct Reader final : BusMasterObserver {
-    void invalidateRange(Range) override { ++changes; }
+    void invalidateRange(Range) override {
+      ++changes;
+      isTooLate |= other.host != nullptr;
+    }
     int changes = 0;
+    bool isTooLate = false;
+    DirectAccess other;  // somebody else's
   } reader;
   bus->write32(0x10, 1);  // a way that has to be taken back
   DirectAccess direct;
@@ -197,6 +202,16 @@ TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
   for (int i = 0; i < 3; ++i) bus->write32(0x10, 2);
   EXPECT_EQ(reader.changes, 1) << "once, until it asks again";
   EXPECT_EQ(direct.host[0x10], 2);
+
+  EXPECT_TRUE(bus->requestDirectAccess(true, 0x10, direct, {.readOnlyDirect = true}));
+  reader.changes = 0;
+  EXPECT_TRUE(bus->requestDirectAccess(true, 0x20, reader.other));
+  EXPECT_FALSE(reader.other.mayWrite) << "readers don't disturb each other";
+  EXPECT_EQ(reader.changes, 0);
+  EXPECT_TRUE(bus->requestDirectAccess(false, 0x20, reader.other));
+  EXPECT_TRUE(reader.other.mayWrite);
+  EXPECT_EQ(reader.changes, 1);
+  EXPECT_FALSE(reader.isTooLate) << "the other one could have written by then";
 }
 
 /// A slave that only knows the longer forms.

@@ -130,7 +130,8 @@ struct AccessExtras {
   bool asksForHostMemory = false;
   uint64_t wantedBytes = 0;  // of host memory in one piece, when a page isn't enough
   uint64_t offeredBytes = 0;
-  /// For reading alone: when somebody has written to the page, the bus map changes there.
+  /// For reading alone: when somebody has written to the page, the bus map changes there. The answer says the
+  /// same for memory that others have in this way.
   bool readOnlyDirect = false;
   uint64_t directLatency = 0;  // of the host memory, in ticks for each byte
   uint64_t latency = 0;        // what the access took downstream, in ticks: whoever takes time adds to it

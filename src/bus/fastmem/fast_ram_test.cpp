@@ -7,6 +7,7 @@
 #include "bus/fastmem/fast_port.h"
 #include "bus/fastmem/fast_ram_config.h"
 #include "bus/masters/route_table.h"
+#include "bus/single_access.h"
 #include "bus/test_board.h"
 
 namespace FastRAM {
@@ -154,6 +155,22 @@ TEST_F(FastRAMTest, SharesThePlatformsMemory) {
   EXPECT_TRUE(control.getNextRegionInfo(list, &region));
   EXPECT_TRUE(control.getNextRegionInfo(list, &region));
   EXPECT_EQ(region.end - region.first, BusMaster::kSlabSize) << "checkpoints keep the whole slab";
+}
+
+TEST_F(FastRAMTest, TakesThePlatformsMemoryFromThoseWhoOnlyRead) {
+  const auto askToRead = [this] {
+    tq::AccessExtras extras{.asksForHostMemory = true, .readOnlyDirect = true};
+    tq::DataTransferRecord question{.beats = 0, .directRequested = true, .extras = &extras};
+    tq::accessOnce<tq::AccessRead>(bus, {}, kMemory + 0x5000, question);
+    return question.directReadPtr;
+  };
+  EXPECT_NE(askToRead(), nullptr);
+  std::vector<uint64_t> changes;
+  bus.busMapChanged.addBinding([&](uint64_t base, uint64_t) { changes.push_back(base); });
+  use("+20000000 4000000");
+  write(kMemory + 8, 5);
+  EXPECT_EQ(changes, std::vector<uint64_t>{kMemory + 0x5000});
+  EXPECT_EQ(askToRead(), nullptr) << "nobody would tell of the next write";
 }
 
 TEST_F(FastRAMTest, TakesTheBusWhereThePlatformHasNoMemoryInOnePiece) {
