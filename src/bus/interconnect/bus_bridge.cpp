@@ -143,7 +143,9 @@ Tx_Result TQBusBridge::access(DownstreamRequest<Access>& request) {
 template <class Access>
 Tx_Result TQBusBridge::EndPoint<Access>::handle(DownstreamRequest<Access>& request) {
   request.record->attributes = &request.attributes();
-  return bridge.serve<Access>(request.address, *request.record);
+  const Tx_Result result = bridge.serve<Access>(request.address, *request.record);
+  bridge.watchWrites<Access>(request.address, *request.record);
+  return result;
 }
 
 template <class Access>
@@ -221,6 +223,28 @@ void TQBusBridge::revoke(Range range) {
   trace_.fire('I', 'I', 0, range.first, range.last, 0);
   ++statistics_.cRevokeFromDevice;
   cache_->erase(range);
+  takeBack(range);
+}
+
+template <class Access>
+void TQBusBridge::watchWrites(uint64_t address, const DataTransferRecord& record) {
+  const Range page = Range::page(address);
+  const bool isWrite = !Access::isRead || record.atomic();
+  const bool isForReadingAlone = !isWrite && record.extras && record.extras->readOnlyDirect;
+  if (isWrite && (record.bytes() > 0 || record.directWritePtr)) {
+    if (!watched_.erase(page.first)) return;
+    ++statistics_.cRevokeReadOnWrite;
+  } else if (isForReadingAlone && record.directReadPtr) {
+    if (!watched_.insert(page.first).second) return;
+    ++statistics_.cRevokeWriteOnRead;
+    raise(statistics_.maxRevokeRoWSize, watched_.size());
+  } else {
+    return;
+  }
+  takeBack(page);
+}
+
+void TQBusBridge::takeBack(Range range) {
   const Stopwatch stopwatch(timed(statistics_.totRevokeRWTime));
   changes_.tell(range);
 }

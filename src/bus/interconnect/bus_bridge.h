@@ -2,6 +2,7 @@
 // it don't reach the device.
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "bus/bus_node.h"
@@ -54,6 +55,10 @@ class TQBusBridge final : public kt::WroughtComponent, public BusNode {
   template <class Access>
   bool remember(uint64_t address, const DataTransferRecord& record);
   void revoke(Range range);
+  /// Who got host memory for reading alone hears of the next write to its page, which comes by here.
+  template <class Access>
+  void watchWrites(uint64_t address, const DataTransferRecord& record);
+  void takeBack(Range range);
   void dumpCache();
   uint64_t* timed(uint64_t& total) { return *report_ ? &total : nullptr; }
 
@@ -69,6 +74,7 @@ class TQBusBridge final : public kt::WroughtComponent, public BusNode {
   MapChanges changes_{tqbus_s_};
   slave_config_t config_;
   std::unique_ptr<DirectAccessCache> cache_;
+  std::set<uint64_t> watched_;  // pages that somebody has for reading alone
   EndPoint<AccessRead> reader_{*this};
   EndPoint<AccessWrite> writer_{*this};
   uint64_t channels_[2] = {0, 0};  // for writes and for reads

@@ -64,6 +64,33 @@ TEST_F(BusBridge, RemembersHostMemoryUntilTheDeviceTakesItBack) {
   EXPECT_EQ(calls, 3);
 }
 
+TEST_F(BusBridge, TellsAReaderOfTheNextWriteToItsMemory) {
+  struct Reader final : BusMasterObserver {
+    void invalidateRange(Range changed) override { changes.push_back(changed); }
+    std::vector<Range> changes;
+  } reader;
+  build({{"counters-file-name", "stdout"}});
+  const std::unique_ptr<TransactionGenerator> writer(masterControl.createTransactionGenerator());
+  read(0x1020);
+  for (int i = 0; i < 2; ++i) writer->write32(0x1020, 1);  // the second one goes past the bridge
+  DirectAccess direct;
+  ASSERT_TRUE(bus->requestDirectAccess(true, 0x1010, direct, {.readOnlyDirect = true}));
+  bus->setBusMasterObserver(&reader);
+  writer->write32(0x20, 1);
+  EXPECT_TRUE(reader.changes.empty()) << "another page";
+  for (uint32_t i = 2; i < 5; ++i) writer->write32(0x1020, i);
+  EXPECT_EQ(reader.changes, std::vector{Range::page(0x1000)});
+  EXPECT_EQ(direct.host[0x20], 4);
+
+  testing::internal::CaptureStdout();
+  bridge = nullptr;
+  const std::string counters = testing::internal::GetCapturedStdout();
+  for (const char* line : {"number of revokes Read on Write: 1\n", "number of revokes Write on Read: 1\n",
+                           "max size of Revoke Read on Write container: 1\n"}) {
+    EXPECT_NE(counters.find(line), counters.npos) << line << counters;
+  }
+}
+
 TEST_F(BusBridge, ReportsWhatItHasCountedAndRemembered) {
   const kt::TestFolder folder;
   build({{"counters-file-name", folder / "counters"}, {"dump-dmi-file-name", folder / "dump"}});
