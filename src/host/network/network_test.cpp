@@ -554,7 +554,8 @@ TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
   EXPECT_EQ(connection.flags & Segment::URG, Segment::URG);
   EXPECT_EQ(connection.urgent, 1);
   connection.send(Segment::RST);
-  EXPECT_EQ(client.receiveAll(), "");
+  EXPECT_EQ(recv(client.descriptor(), &urgent, 1, 0), -1);
+  EXPECT_EQ(errno, ECONNRESET) << "what came isn't all";
   direct = nullptr;
 }
 

@@ -46,7 +46,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
 void TCP::Connection::input(const Segment& segment, Bytes quote) {
   quote_.assign(quote.begin(), quote.end());
   if (segment.flags & Segment::RST) {
-    if (acceptsReset(segment)) end();
+    if (acceptsReset(segment)) abort();
     return;
   }
   if ((segment.flags & Segment::SYN) && !hasSynced_) {
@@ -293,7 +293,7 @@ void TCP::Connection::serveTimers() {
     mostSent_ = std::max<size_t>(mostSent_, 1);
   }
   if (isDue(Retransmission)) {
-    if (retransmissions_ == kMostRetransmissions) return end();
+    if (retransmissions_ == kMostRetransmissions) return abort();
     ++retransmissions_;
     sent_ = 0;
     if (!isEstablished_) synchronise();
@@ -324,6 +324,12 @@ void TCP::Connection::refuse() {
   const uint32_t sequence = isConnected_ ? sequence_ + (isEstablished_ ? uint32_t(mostSent_) : 1) : 0;
   tcp_.output(key_,
               {.flags = Segment::RST | Segment::ACK, .sequence = sequence, .acknowledgement = nextSequence_});
+  end();
+}
+
+void TCP::Connection::abort() {
+  const linger discard{.l_onoff = 1, .l_linger = 0};  // which resets the host's connection
+  setsockopt(descriptor(), SOL_SOCKET, SO_LINGER, &discard, sizeof discard);
   end();
 }
 
