@@ -23,10 +23,11 @@ IPv4::IPv4(Stack& stack, Subnet subnet, std::vector<Address> nameServers)
       subnet_(subnet),
       nameServers_(std::move(nameServers)),
       firstOfOurs_(subnet.hostAlias() - 1) {
-  for (size_t i = 0; i < nameServers_.size() && firstOfOurs_ >= subnet_.firstTarget() + subnet_.poolSize();
-       ++i) {
+  const Address endOfPool = subnet_.firstTarget() + subnet_.poolSize();
+  for (size_t i = 0; i < nameServers_.size() && firstOfOurs_ >= endOfPool; ++i) {
     aliases_.push_back(i == 0 ? subnet_.gateway() : firstOfOurs_--);
   }
+  firstOfOurs_ = std::max(firstOfOurs_, endOfPool);
   nameServers_.resize(aliases_.size());
 }
 

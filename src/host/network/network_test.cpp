@@ -229,6 +229,16 @@ TEST_F(NetworkTest, GivesTheTargetItsAddress) {
   direct = nullptr;
 }
 
+TEST(UserNet, KeepsNoAddressOfTheTargetsForNameServers) {
+  kt::SocketLoop loop("network");
+  const Subnet subnet{.network = 0x0A000000, .prefix = 29};
+  const Stack stack(loop, subnet, {{1, 2, 3}, {}}, "", 0, {});
+  EXPECT_EQ(stack.ipv4.nameServerAliases(), (std::vector<Address>{0x0A000006, 0x0A000004}));
+  for (uint32_t i = 0; i < subnet.poolSize(); ++i) {
+    EXPECT_EQ(stack.ipv4.classify(subnet.firstTarget() + i), Place::Target) << i;
+  }
+}
+
 TEST_F(NetworkTest, RelaysDatagrams) {
   introduce();
   kt::FileDescriptor peer(socket(AF_INET, SOCK_DGRAM, 0));
