@@ -80,6 +80,8 @@ void PktPipe::configure(const Setup& setup) {
 }
 
 void PktPipe::send(std::span<const uint8_t> frame) {
+  // A server that takes nothing costs frames, as any network would, but not the connection.
+  if (connection_->unsentBytes() > connection_->outputLimit / 2) return;
   std::vector<uint8_t> payload(2);  // no status
   payload.insert(payload.end(), frame.begin(), frame.end());
   send(Data, payload);

@@ -9,6 +9,7 @@
 #include "components/view/kumo_base.h"
 #include "framework/socket_loop.h"
 #include "peripherals/device_bench.h"
+#include "peripherals/ethernet/packet_pipe.h"
 
 namespace {
 
@@ -341,6 +342,28 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(
       [&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; }, patience));
   EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
+}
+
+TEST(SMSC_91C111, KeepsAPacketServerThatFallsBehind) {
+  PacketServer server;
+  const auto pipe = smsc::PktPipe::connect(std::to_string(server.port), [] {});
+  pipe->send(Frame{1});
+  server.hear(7);
+  const auto letItRead = [&server](size_t most) {
+    server.loop.post([&server, most] { server.client->inputLimit = most; });
+  };
+  letItRead(0);
+  const Frame frame(2000, 2);
+  for (int i = 0; i < 50'000; ++i) pipe->send(frame);
+  letItRead(1 << 20);
+  const std::string last = "afterwards";
+  for (int i = 0; i < 60'000; ++i) {
+    pipe->send({reinterpret_cast<const uint8_t*>(last.data()), last.size()});
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const std::lock_guard lock(server.mutex);
+    if (server.heard.ends_with(last)) return;
+  }
+  FAIL() << "no frame came";
 }
 
 TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
