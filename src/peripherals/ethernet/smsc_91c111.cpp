@@ -477,15 +477,21 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
 /// All that the host has sent while the target stood still, waiting for real time, comes at one moment. A
 /// wire would have spread it out, so what finds no room isn't lost.
 void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
-  constexpr size_t kMostWaiting = 127;
-  if (loopback_ || frame->bytes.size() > smsc::MMU::kLongestFrame) return;
-  if (waiting_.empty() && receive(frame->bytes)) return;
-  if (waiting_.size() < kMostWaiting) waiting_.emplace_back(frame->bytes.begin(), frame->bytes.end());
+  constexpr size_t kMostWaiting = size_t{2} << 20;  // bytes, as on the host's side
+  const std::span<const uint8_t> bytes = frame->bytes;
+  if (loopback_ || bytes.size() > smsc::MMU::kLongestFrame) return;
+  if (waiting_.empty() && receive(bytes)) return;
+  if (waitingBytes_ + bytes.size() > kMostWaiting) return;
+  waiting_.emplace_back(bytes.begin(), bytes.end());
+  waitingBytes_ += bytes.size();
 }
 
 /// What finds no room goes on waiting.
 void SMSC_91C111::receiveWaiting() {
-  while (!waiting_.empty() && (loopback_ || receive(waiting_.front()))) waiting_.pop_front();
+  while (!waiting_.empty() && (loopback_ || receive(waiting_.front()))) {
+    waitingBytes_ -= waiting_.front().size();
+    waiting_.pop_front();
+  }
   network_->receive([this](const smsc::Network::Frame& frame) {
     const bool isLost = loopback_ || frame.bytes.size() > smsc::MMU::kLongestFrame;
     return isLost || receive(frame.bytes, frame.status);
@@ -495,6 +501,7 @@ void SMSC_91C111::receiveWaiting() {
 void SMSC_91C111::resetMemory() {
   memory_.reset();
   waiting_.clear();
+  waitingBytes_ = 0;
   registers_[INTERRUPT] = 0;
 }
 

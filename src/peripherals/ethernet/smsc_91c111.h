@@ -88,6 +88,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   MacAddress macAddress_ = defaultMacAddress();
   kt::AsyncSignal packetReceived_{[this] { receiveWaiting(); }};
   std::deque<std::vector<uint8_t>> waiting_;  // frames through "eth" that the memory has no room for
+  size_t waitingBytes_ = 0;
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;

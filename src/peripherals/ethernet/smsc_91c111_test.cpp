@@ -183,12 +183,13 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80);
   EXPECT_EQ(ethernet.readReceived(1)[0], 0);
 
-  for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
+  for (int i = 0; i < 5000; ++i) ethernet.arrive(frameOf(1000));
   ethernet.write16(Command, Allocate);
   EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
   int received = 0;
   for (; ethernet.read8(ReceivedPacket) != 0x80; ++received) ethernet.write16(Command, RemoveAndRelease);
-  EXPECT_EQ(received, 100) << "what finds no room waits for it";
+  EXPECT_GT(received, 2000) << "what finds no room waits for it";
+  EXPECT_LT(received, 2200) << "but not without end";
   for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
   ethernet.write16(Command, Reset);
   ethernet.arrive(frameOf(2100));
