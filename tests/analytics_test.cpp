@@ -41,6 +41,17 @@ TEST(Analytics, ReportWhatARunUses) {
   EXPECT_EQ(count("SimulationInfo.SessionLength=[0-9.e+]+\nEnd\n$"), 1) << "is the last";
 }
 
+TEST(Analytics, FailWithoutHarmToTheRun) {
+  setenv("FAULTY_ANALYTICS", "1", 1);
+  const std::string reports = reportsOf({});
+  unsetenv("FAULTY_ANALYTICS");
+  for (const char* line : {"The analytics library has failed: no ZurnIP\n", "\" failed.\n",
+                           "The analytics library has failed: no SessionLength\nEnd\n",
+                           "End\nZURN Lumetra Analytics: The analytics library has failed.\n"}) {
+    EXPECT_NE(reports.find(line), reports.npos) << line << reports;
+  }
+}
+
 TEST(Analytics, AreOnlyThereForThoseWhoWantThem) { EXPECT_EQ(reportsOf({"--disable-analytics"}), ""); }
 
 }  // namespace

@@ -55,13 +55,21 @@ Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
       configDirectory ? configDirectory : "",
   };
   started_ = std::async(std::launch::async, [this, setup] {
-    try {
-      return start(setup);
-    } catch (const std::exception& error) {
-      say(std::string("Can't start analytics library. Doing nothing. ") + error.what());
-      return false;
-    }
+    bool good = false;
+    survive([&] { good = start(setup); });
+    return good;
   });
+}
+
+/// The library may throw what it likes.
+void Analytics::survive(const std::function<void()>& step) {
+  try {
+    step();
+  } catch (const std::exception& error) {
+    say(std::string("The analytics library has failed: ") + error.what());
+  } catch (...) {
+    say("The analytics library has failed.");
+  }
 }
 
 void Analytics::say(const std::string& text) { log_ << "ZURN Lumetra Analytics: " << text << std::endl; }
@@ -144,29 +152,32 @@ bool Analytics::sendEvent(const std::string& type, const std::string& value) {
 }
 
 bool Analytics::sendNow(const std::string& type, const std::string& value) {
-  const analytics::DataPoint*& point = events_[type];
-  if (!point) point = &addDataPoint("SimulationInfo", type, "");
-  const bool good = session_->recordValue(*point, value);
+  bool good = false;
+  survive([&] {
+    const analytics::DataPoint*& point = events_[type];
+    if (!point) point = &addDataPoint("SimulationInfo", type, "");
+    good = session_->recordValue(*point, value);
+  });
   say("Event type \"" + type + "\" with value \"" + value + "\"" + (good ? " sent." : " failed."));
   return good;
 }
 
 Analytics::~Analytics() {
-  if (started_.valid()) started_.wait();
+  if (started_.valid()) isRunning_ = started_.get();
   if (!analytics_) {
     say("Nothing to stop.");
     return;
   }
   say("Stopping data gathering.");
-  if (session_) {
+  if (isRunning_) {
     std::ranges::all_of(pending_, [&](const auto& event) { return sendNow(event.first, event.second); });
     const std::chrono::duration<double, std::milli> length = std::chrono::steady_clock::now() - begin_;
     const std::string milliseconds = formatText("%g", length.count());
     say("Session length is " + milliseconds + " ms.");
-    session_->recordValue(*length_, milliseconds);
-    session_->endSession();
+    survive([&] { session_->recordValue(*length_, milliseconds); });
+    survive([&] { session_->endSession(); });
   }
-  analytics_->stopDataGathering();
+  survive([&] { analytics_->stopDataGathering(); });
 }
 
 }  // namespace kt

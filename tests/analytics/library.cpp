@@ -1,14 +1,20 @@
-// A library for usage reports that writes them down instead of sending them.
+// A library for usage reports that writes them down instead of sending them. With FAULTY_ANALYTICS in the
+// environment it fails once the run has begun.
+#include <cstdlib>
 #include <ostream>
+#include <stdexcept>
 
 #include "analytics/analytics_library.h"
 
 namespace {
 
+const bool isFaulty = std::getenv("FAULTY_ANALYTICS");
+
 class Session final : public analytics::TrackingSession {
  public:
   explicit Session(std::ostream& log) : log_(log) {}
   bool recordValue(const analytics::DataPoint& point, const std::string& value) override {
+    if (isFaulty && point.category == "SimulationInfo") throw std::runtime_error("no " + point.name);
     log_ << point.category << "." << point.name << "=" << value << std::endl;
     return true;
   }
@@ -22,7 +28,9 @@ class Analytics final : public analytics::Analytics {
  public:
   explicit Analytics(std::ostream& log) : log_(log) {}
   void startDataGathering() override {}
-  void stopDataGathering() override {}
+  void stopDataGathering() override {
+    if (isFaulty) throw 1;
+  }
   std::shared_ptr<analytics::TrackingSession> createTrackingSession() override {
     return std::make_shared<Session>(log_);
   }
