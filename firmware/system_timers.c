@@ -8,8 +8,7 @@
 // The subsystem's first timer and its watchdog for the secure world, which raises a non-maskable interrupt.
 #define SYSTEM_TIMER 0x58000000u
 #define COUNT REGISTER(SYSTEM_TIMER + 0x00)
-#define COMPARE REGISTER(SYSTEM_TIMER + 0x20)
-#define COMPARE_HIGH REGISTER(SYSTEM_TIMER + 0x24)
+#define TICKS_LEFT REGISTER(SYSTEM_TIMER + 0x28)  // sets all 64 bits that the count is compared with
 #define TIMER_CONTROL REGISTER(SYSTEM_TIMER + 0x2c)
 #define SYSTEM_TIMER_LINE 3
 #define SYSTEM_CLOCK 100000000u
@@ -36,8 +35,7 @@ int main(void) {
   enable_interrupt(SYSTEM_TIMER_LINE);
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   const uint32_t start = COUNT;
-  COMPARE = start + SYSTEM_CLOCK / 1000;
-  COMPARE_HIGH = 0;
+  TICKS_LEFT = SYSTEM_CLOCK / 1000;
   TIMER_CONTROL = 1;
   SET_CSR(mstatus, INTERRUPTS_ON);
   SLEEP_UNTIL(interrupts);
