@@ -58,6 +58,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"firmware/dma.elf",
                             "Equal, interrupts: 1, errors: 0\nDifferent, interrupts: 2, errors: 1\n", 0},
                     Program{"firmware/panel.elf --cyclelimit 2000000", "", 0},
+                    Program{"firmware/touch.elf --cyclelimit 2000000", "", 0},
                     Program{"firmware/atomics.elf", "2000 and 2000\n", 0},
                     Program{"tests/programs/timing.elf", "", 0}, Program{"tests/programs/atomics.elf", "", 7},
                     Program{"tests/programs/atomics.elf -C zep_kalu2_board.stub0.enable_atomic_ops=1", "", 0},

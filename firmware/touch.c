@@ -1,0 +1,82 @@
+// Draws on the display where somebody touches it, until the first button is pressed.
+
+#include "board.h"
+
+// The touch screen's controller hangs on two wires. A 1 sets its wire in one register, which reads them, too,
+// and clears it in the other.
+#define WIRES ((volatile uint32_t*)0x50207000)
+enum { SET, CLEAR };
+enum { CLOCK = 1, DATA = 2 };
+
+static void start(void) {
+  WIRES[SET] = DATA;
+  WIRES[SET] = CLOCK;
+  WIRES[CLEAR] = DATA;
+  WIRES[CLEAR] = CLOCK;
+}
+
+// Sends a byte and returns the one that comes meanwhile. The ninth clock would acknowledge it, but nobody
+// does.
+static int exchange(int byte) {
+  int answer = 0;
+  for (int bit = 7; bit >= 0; --bit) {
+    WIRES[byte >> bit & 1 ? SET : CLEAR] = DATA;
+    WIRES[SET] = CLOCK;
+    answer = answer << 1 | (WIRES[SET] & DATA) / DATA;
+    WIRES[CLEAR] = CLOCK;
+  }
+  WIRES[CLEAR] = DATA;
+  WIRES[SET] = CLOCK;
+  WIRES[CLEAR] = CLOCK;
+  return answer;
+}
+
+static int read_touch(int number) {
+  start();
+  exchange(0x82);  // the controller's address, for writing
+  exchange(number);
+  start();
+  exchange(0x83);  // and for reading
+  const int high = exchange(0xff);
+  return high << 8 | exchange(0xff);
+}
+
+// Sends the display the number of a register after 0x70, or a value for it after 0x72.
+static void tell_display(uint32_t what, uint32_t value) {
+  DISPLAY_LINES = DISPLAY_SELECTED;
+  DISPLAY_DATA = what;
+  DISPLAY_DATA = 0;
+  DISPLAY_DATA = value;
+  DISPLAY_LINES = DISPLAY_DESELECTED;
+}
+
+static void fill(uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32_t colour) {
+  const uint32_t last = x + width - 1, window[] = {x >> 8, x, last >> 8, last, y >> 8, y};
+  for (uint32_t i = 0; i < 6; ++i) {
+    tell_display(0x70, 2 + i);
+    tell_display(0x72, window[i] & 0xff);
+  }
+  // A pixel's low byte goes first, that of the first pixel in a transfer of its own.
+  tell_display(0x70, 0x22);
+  tell_display(0x72, colour & 0xff);
+  DISPLAY_LINES = DISPLAY_SELECTED;
+  DISPLAY_DATA = 0x72;
+  for (uint32_t i = 0; i < width * height; ++i) {
+    DISPLAY_DATA = colour >> 8;
+    DISPLAY_DATA = colour & 0xff;  // of the next pixel
+  }
+  DISPLAY_LINES = DISPLAY_DESELECTED;
+}
+
+int main(void) {
+  fill(0, 0, 320, 240, 0xffff);
+  SET_CSR(mie, TIMER_INTERRUPT_BIT);
+  while (!(USER_BUTTONS & 1)) {
+    const int x = (3740 - read_touch(0x4f)) / 11, y = (read_touch(0x4d) - 300) / 15 - 10;
+    const int is_pressed = read_touch(0x51) != 0;
+    if (is_pressed && y >= 0) fill(x & ~3, y & ~3, 4, 4, 0x001f);
+    set_timer(time_now() + CORE_CLOCK / 100);
+    wait_for_interrupt();
+  }
+  return 0;
+}
