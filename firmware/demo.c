@@ -2,15 +2,13 @@
 
 #include "board.h"
 
-static const int receiveLine = 32;  // the first serial port's interrupt for received characters
-
 int main(void) {
   const uint32_t uart = UART(0);
   UART_CONTROL(uart) = UART_ENABLE | UART_RECEIVE_INTERRUPT;
   uart_print(uart, "Hello from the board. What its serial port hears comes back.\r\n");
 
   // An interrupt wakes the processor. There is no handler for it, so it stays masked in mstatus.
-  enable_interrupt(receiveLine);
+  enable_interrupt(UART_RECEIVE_LINE(0));
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   while (1) {
     wait_for_interrupt();

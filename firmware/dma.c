@@ -16,7 +16,6 @@
 #define CHANNEL_NEXT_ITEM REGISTER(DMA + 0x108)
 #define CHANNEL_CONTROL REGISTER(DMA + 0x10c)
 #define CHANNEL_CONFIGURATION REGISTER(DMA + 0x110)
-#define DMA_LINE 58
 
 // Words in bursts of 4, both addresses count, an interrupt at the end.
 #define COPY_WORDS(count) ((count) | 1u << 12 | 1u << 15 | 2u << 18 | 2u << 21 | 3u << 26 | 1u << 31)
@@ -53,7 +52,7 @@ static void copy(void) {
 
 int main(void) {
   for (uint32_t i = 0; i < WORDS; ++i) source[i] = 0x9e3779b9 * (i + 1);
-  enable_interrupt(DMA_LINE);
+  enable_interrupt(DMA_LINE(0));
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   SET_CSR(mstatus, INTERRUPTS_ON);
   DMA_CONFIGURATION = 1;

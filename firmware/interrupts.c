@@ -4,13 +4,12 @@
 
 #include "board.h"
 
-static const int transmitLine = 33;  // of the first serial port
 static const char* volatile rest = "Sent by interrupts\r\n";
 static volatile int interrupts;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
   const uint32_t source = INTERRUPT_CLAIM;
-  if (source != (uint32_t)transmitLine + 1) _Exit(1);
+  if (source != UART_TRANSMIT_LINE(0) + 1) _Exit(1);
   UART_INTERRUPT(UART(0)) = 1;
   if (*rest) UART_DATA(UART(0)) = *rest++;
   ++interrupts;
@@ -18,7 +17,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
 }
 
 int main(void) {
-  enable_interrupt(transmitLine);
+  enable_interrupt(UART_TRANSMIT_LINE(0));
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   SET_CSR(mstatus, INTERRUPTS_ON);
   UART_CONTROL(UART(0)) = UART_ENABLE | UART_TRANSMIT_INTERRUPT;

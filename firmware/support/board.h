@@ -11,7 +11,10 @@
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
 #define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character is here
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
-#define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
+#define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // 1: transmitted; 2: received; write ones to clear
+
+// 8 bits. A character takes ten times as many cycles of the processor: 217 makes 115200 baud. A reset
+// makes 1.5 Mbaud, faster than many handlers read.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver
@@ -35,21 +38,22 @@ static inline void uart_print(uint32_t uart, const char* text) {
 }
 
 // The panel of the board, which the simulator's window shows.
-#define PANEL_LEDS REGISTER(0x50300004)                                  // eight
-#define PANEL_SWITCHES REGISTER(0x5030000c)                              // eight
+#define PANEL_LEDS REGISTER(0x50300004)                                  // eight, from bit 0 on the left
+#define PANEL_SWITCHES REGISTER(0x5030000c)                              // eight, from bit 7 on the left
 #define USER_LEDS REGISTER(0x50302000)                                   // two
 #define USER_BUTTONS REGISTER(0x50302008)                                // two
 #define SCREEN_TEXT REGISTER(0x51000000)                                 // takes characters
 #define SCREEN_PIXEL(x, y) REGISTER(0x51100000 + 4 * ((x) + 512 * (y)))  // 512 x 128, 0xRGB
 
-// The display, 320 x 240, on a serial port of its own.
+// The display, 320 x 240, on a serial port of its own. panel.c fills it, and touch.c redraws parts of it.
 #define DISPLAY_DATA REGISTER(0x50206008)
 #define DISPLAY_LINES REGISTER(0x5030204c)
 #define DISPLAY_SELECTED 9u
 #define DISPLAY_DESELECTED 8u
 
 // Memory on the board, for whatever DMA controllers move: they can't reach the program's own variables, which
-// lie in the processor's memory.
+// lie in the processor's memory. Controllers 2 and 3 are never secure. They find it at 0x28000000, and there
+// the blocks that non-secure accesses were given.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
@@ -62,10 +66,12 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define REFUSED_ACCESSES_TRAP REGISTER(0x50080010)
 #define MEMORY_CONTROL REGISTER(0x58008000)
 
-// Which peripherals behind a protection controller of the board non-secure accesses may reach, a bit for
-// each.
+// Which peripherals behind a protection controller of the board non-secure accesses may reach, and which ones
+// unprivileged accesses, as all those of DMA controllers are: a bit for each.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
-#define UART0_PERIPHERAL (1u << 5)  // of controller 1
+#define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x500800c0 + 4 * (controller))
+#define DISPLAY_PERIPHERAL (1u << 1)  // of controller 1, as the next
+#define UART0_PERIPHERAL (1u << 5)
 
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
@@ -87,6 +93,12 @@ static inline void set_timer(uint64_t time) {
   TIMER_COMPARE[0] = (uint32_t)time;
   TIMER_COMPARE[1] = (uint32_t)(time >> 32);
 }
+
+// Interrupt lines of the devices.
+#define UART_RECEIVE_LINE(n) (32 + 2 * (n))
+#define UART_TRANSMIT_LINE(n) (33 + 2 * (n))
+#define DMA_LINE(n) (58 + 3 * (n))
+#define GPIO_LINE(n) (68 + (n))
 
 // The interrupt controller. Interrupt line n of the processor is its source n + 1.
 #define INTERRUPT_PRIORITY(line) REGISTER(0x0c000000 + 4 * ((line) + 1))
@@ -114,6 +126,8 @@ static inline void enable_interrupt(int line) {
 #define TIMER_INTERRUPT_BIT (1u << 7)
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
+
+static inline void reset_board(void) { REGISTER(0x58021108) = 0x200; }
 
 static inline void wait_for_interrupt(void) { __asm__ volatile("wfi" ::: "memory"); }
 
