@@ -66,6 +66,7 @@ int64_t CopyLoop::run(Core& core, const Core::Context& context, int64_t remainin
   if (!targetPage) return 0;
   auto* const targetMemory = reinterpret_cast<std::byte*>(targetPage + target);
   const size_t size = rounds * unit_;
+  if (core.holdsCode(target, size)) return 0;
   if (copies_) {
     const uintptr_t sourcePage = context.pages[source / pageSize].read;
     if (!sourcePage || source % unit_) return 0;

@@ -6,7 +6,7 @@
 
 #include "control_registers.h"
 #include "copy_loop.h"
-#include "decoded_code.h"
+#include "known_code.h"
 #include "translate.h"
 
 namespace pexim {
@@ -23,7 +23,7 @@ enum ContextIndex { userContext, machineContext, machineWithUserData };
 
 Core::Core(Surroundings& surroundings, uint8_t hotRuns)
     : surroundings_(surroundings),
-      ops_(new Op[kOpCapacity]),
+      code_(std::make_unique<KnownCode>(memory_)),
       translator_(hotRuns ? Translator::create(*this) : nullptr),
       hotRuns_(hotRuns) {
   contextMemory_ = kt::HostPages(contexts_.size() * sizeof(Context));
@@ -100,6 +100,7 @@ uint32_t Core::nextInstruction() {
 Stop Core::settle() {
   leave_ = false;
   if (codeIsStale_) forgetCode();
+  if (!outdatedCode_.empty()) forgetOutdatedCode();
   if (lockedUp_) return Stop::Lockup;
   if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (std::exchange(hitBreakpoint_, false)) return Stop::Breakpoint;
@@ -207,10 +208,14 @@ bool Core::stopAtBreakpoint(const Op&) {
 }
 
 void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data) {
-  breakpoints_ = std::move(code);
+  breakpoints_.swap(code);
+  for (const auto* list : {&breakpoints_, &code})
+    for (const Breakpoint& one : *list) outdateCode(one.first, one.last);
+  if (watchpoints_.empty() && data.empty()) return;
   watchpoints_ = std::move(data);
-  codeIsStale_ = leave_ = true;
-  invalidate(0, ~0u);
+  closePages(0, ~0u);
+  if (translator_) translator_->forget();
+  leave_ = true;
 }
 
 void Core::checkWatchpoints(const Access& access) {

@@ -11,7 +11,7 @@
 #include <set>
 #include <span>
 #include <type_traits>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "framework/host_pages.h"
@@ -22,6 +22,7 @@
 namespace pexim {
 
 class CopyLoop;
+class KnownCode;
 class Translator;
 
 /// One access of the core to what lies outside its own memories: naturally aligned, of 1, 2 or 4 bytes.
@@ -157,6 +158,11 @@ class Core {
   /// The same when the bus has changed, which the core's own memories don't lie on.
   void invalidateBus(uint32_t first, uint32_t last);
 
+  /// Whether code was decoded from a place.
+  bool holdsCode(uint32_t address, uint32_t size) const;
+  /// True until code runs outside of the code memory, or the program writes there.
+  bool codeIsApart() const { return codeIsApart_; }
+
   /// Whether the core-local interruptor or the interrupt controller has the address.
   static bool hasInterruptsAt(uint32_t address) {
     return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
@@ -265,6 +271,8 @@ class Core {
   void reportFetch(const Op& op);
   void reportAccess(const Op& op);
   void openPage(const Access& access);
+  void closePages(uint32_t first, uint32_t last);
+  void noteWrite(uint32_t address, uint32_t size);
   void checkWatchpoints(const Access& access);
 
   // Decoded code.
@@ -274,7 +282,9 @@ class Core {
   /// How much room decode() needs.
   static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, bool& lasting);
-  void translate(const Op* block);
+  void mixCodeAndData();
+  void outdateCode(uint32_t first, uint32_t last);
+  void forgetOutdatedCode();
   void forgetCode();
   void enter(const Op* op, int64_t budget);
   void enterPart(const Op* block, int64_t instructions);
@@ -320,12 +330,10 @@ class Core {
   std::array<Context*, 3> contexts_{};
   Context* context_ = nullptr;
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
-  std::set<uint32_t> codePages_;  // numbers of the pages that code was decoded from
-  // By address, which is odd for machine mode, and above it the limit that decode() was given.
-  std::unordered_map<uint64_t, const Op*> decoded_;
-  static constexpr size_t kOpCapacity = 1 << 22;  // for a full code memory; the host gives what is used
-  std::unique_ptr<Op[]> ops_;
-  size_t opsUsed_ = 0;
+  const std::unique_ptr<KnownCode> code_;
+  std::vector<std::pair<uint32_t, uint32_t>> outdatedCode_;  // where it has changed
+  bool codeIsApart_ = true;
+  static constexpr size_t kMostCopyLoops = 1 << 16;
   std::vector<CopyLoop> copyLoops_;
   const std::unique_ptr<Translator> translator_;
   const uint8_t hotRuns_;

@@ -13,18 +13,18 @@ std::byte* Core::localMemory(uint32_t address, uint32_t size) const {
   return memory_.base() + address;
 }
 
-void Core::invalidate(uint32_t first, uint32_t last) {
+void Core::closePages(uint32_t first, uint32_t last) {
   first >>= Context::kPageBits;
   last >>= Context::kPageBits;
   for (auto page = openPages_.lower_bound(first); page != openPages_.end() && *page <= last;) {
     for (Context* one : contexts_) one->pages[*page] = {};
     page = openPages_.erase(page);
   }
-  constexpr uint32_t otherAddress = OwnMemory::kRegionSize >> Context::kPageBits;
-  const auto isWithin = [&](uint32_t page) { return page >= first && page <= last; };
-  if (std::ranges::any_of(codePages_,
-                          [&](uint32_t page) { return isWithin(page) || isWithin(page ^ otherAddress); }))
-    codeIsStale_ = leave_ = true;
+}
+
+void Core::invalidate(uint32_t first, uint32_t last) {
+  closePages(first, last);
+  outdateCode(first & ~(Context::kPageSize - 1), last | (Context::kPageSize - 1));
 }
 
 void Core::invalidateBus(uint32_t first, uint32_t last) {
@@ -35,6 +35,15 @@ void Core::invalidateBus(uint32_t first, uint32_t last) {
     if (from > last) return;
   }
   invalidate(from, last);
+}
+
+bool Core::holdsCode(uint32_t address, uint32_t size) const {
+  return std::memchr(memory_.codeMark(address), true, (address % 4 + size + 3) / 4);
+}
+
+/// Lets a program that writes code run what it has written.
+void Core::noteWrite(uint32_t address, uint32_t size) {
+  if (holdsCode(address, size)) outdateCode(address, address + size - 1);
 }
 
 /// Lets later accesses to the page of `access` use its host memory directly.
@@ -67,15 +76,20 @@ Outcome Core::transfer(Access& access) {
   wasReset_ = false;
   const Outcome outcome = surroundings_.transfer(access);
   if (wasReset_) return Outcome::Abandoned;
-  if (access.page && outcome == Outcome::Done) openPage(access);
+  if (outcome != Outcome::Done) return outcome;
+  if (access.page) openPage(access);
+  if (access.kind == Access::Kind::Write) noteWrite(access.address, access.size);
   return outcome;
 }
 
 Outcome Core::transferLocally(Access& access, std::byte* memory) {
-  if (access.kind == Access::Kind::Write)
+  if (access.kind == Access::Kind::Write) {
     std::memcpy(memory, &access.data, access.size);
-  else
+    noteWrite(access.address, access.size);
+    if (!(access.address & OwnMemory::kData)) mixCodeAndData();
+  } else {
     std::memcpy(&access.data, memory, access.size);
+  }
   access.page = memory - access.address % Context::kPageSize;
   openPage(access);
   return Outcome::Done;
@@ -86,6 +100,7 @@ Outcome Core::changeOutside(Access& access, Operation operation) {
   if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
   wasReset_ = false;
   const Outcome outcome = surroundings_.change(access, operation);
+  if (outcome == Outcome::Done) noteWrite(access.address, access.size);
   return wasReset_ ? Outcome::Abandoned : outcome;
 }
 
@@ -155,6 +170,7 @@ bool Core::readMemory(uint32_t address, std::span<std::byte> to) {
 bool Core::writeMemory(uint32_t address, std::span<const std::byte> from) {
   if (std::byte* memory = localMemory(address, from.size())) {
     std::copy(from.begin(), from.end(), memory);
+    noteWrite(address, from.size());
     return true;
   }
   for (const std::byte byte : from) {

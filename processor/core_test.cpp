@@ -308,6 +308,53 @@ TEST(Core, ForgetsCodeThatChangesAtItsOtherAddress) {
   EXPECT_EQ(machine.core.x[5], 2u);
 }
 
+TEST(Core, RunsCodeAsItIsWritten) {
+  // Adds 1 to the number that a function adds, and calls it some times, again and again.
+  const uint32_t caller[] = {0x00b282b3, 0x00532023, 0x00060413, 0x000380e7, 0xfff40413,
+                             0xfe041ce3, 0xfff48493, 0xfe0492e3, kEbreak};
+  const uint32_t function[] = {encode(kAddi, 10, 10, 0), 0x00008067};
+  constexpr uint32_t code = 0x10000000, data = 0x30000000, outside = TestMachine::kOutside;
+  struct Row {
+    uint32_t caller, function, written;
+  };
+  for (const Row& row : {Row{code, code + 0x40, code + 0x40}, Row{code, code + 0x40, 0x40},
+                         Row{code, data, data}, Row{data, data + 0x40, data + 0x40},
+                         Row{code, outside, outside}, Row{outside, outside + 0x40, outside + 0x40}}) {
+    for (const uint32_t calls : {1, 600}) {  // the function is hot, or only its caller
+      TestMachine machine;
+      Core& core = machine.core;
+      const uint32_t rounds = 1000;
+      core.writeMemory(row.caller, std::as_bytes(std::span(caller)));
+      core.writeMemory(row.function, std::as_bytes(std::span(function)));
+      core.reset(row.caller);
+      core.setBreakpoints({row.caller + 32}, {});
+      core.x[5] = function[0];
+      core.x[6] = row.written;
+      core.x[7] = row.function;
+      core.x[9] = rounds;
+      core.x[11] = 1 << 20;
+      core.x[12] = calls;
+      EXPECT_EQ(machine.run(), Stop::Breakpoint);
+      EXPECT_EQ(core.x[10], calls * rounds * (rounds + 1) / 2) << row.caller << ' ' << row.written;
+    }
+  }
+}
+
+TEST(Core, DecodesAfterAFenceOnlyWhatHasChanged) {
+  TestMachine machine;
+  const uint32_t loop[] = {0x100f, encode(kAddi, 10, 0, 1), 0xff9ff06f};  // begins with fence.i
+  machine.core.writeMemory(TestMachine::kOutside, std::as_bytes(std::span(loop)));
+  machine.core.reset(TestMachine::kOutside);
+  machine.run(3000);
+  const int accesses = machine.accesses;
+  machine.run(3000);
+  EXPECT_EQ(machine.accesses, accesses);
+  machine.memory[7] = std::byte{0x00};  // as others on the bus do: addi a0, zero, 2
+  machine.memory[6] = std::byte{0x20};
+  machine.run(3000);
+  EXPECT_EQ(machine.core.x[10], 2u);
+}
+
 TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
   TestMachine machine;
   uint32_t code[66] = {encode(kAddi, 5, 5, 1), 0xffdff06f};

@@ -6,6 +6,7 @@
 
 #include "cache_tags.h"
 #include "copy_loop.h"
+#include "known_code.h"
 #include "translate.h"
 
 namespace pexim {
@@ -76,7 +77,10 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
       instruction = at;
       return false;
     }
-    if (!access.page) lasting = false;
+    if (!access.page)
+      lasting = false;
+    else if (!localMemory(at, 2))
+      code_->setBusPage(at, access.page);
     instruction |= (access.data & 0xffff) << (at == address ? 0 : 16);
     return true;
   };
@@ -95,21 +99,21 @@ const Core::Op* Core::findBlock(uint32_t address) {
 
 /// The same, of up to `limit` instructions. A single one comes also when it can't be kept, to be run at once.
 const Core::Op* Core::findDecoded(uint32_t address, int limit) {
-  const Op*& known = decoded_[uint64_t(limit) << 32 | address | context_->codePrivileged];
+  const uint64_t key = uint64_t(limit) << 32 | address | context_->codePrivileged;
   const bool passesBreakpoint = address == passBreakpointAt_;
-  if (known && !passesBreakpoint) return known;
-  if (opsUsed_ + operationsFor(limit) > kOpCapacity) {
+  if (const Op* known = passesBreakpoint ? nullptr : code_->find(key)) return known;
+  Op* const decoded = copyLoops_.size() < kMostCopyLoops ? code_->room(operationsFor(limit)) : nullptr;
+  if (!decoded) {
     codeIsStale_ = leave_ = true;
     return nullptr;
   }
   bool lasting = true;
-  Op* const first = &ops_[opsUsed_];
-  const int count = decode(address, limit, first, lasting);
+  const int count = decode(address, limit, decoded, lasting);
   if (!count) return nullptr;
-  if (!lasting || passesBreakpoint) return limit == 1 ? first : nullptr;
-  if (limit > 1 && translator_ && !refinements_.areInUse()) countRuns(*first);
-  opsUsed_ += count;
-  return known = first;
+  if (!lasting || passesBreakpoint) return limit == 1 ? decoded : nullptr;
+  if (limit > 1 && translator_ && !refinements_.areInUse()) countRuns(*decoded);
+  if ((address & ~OwnMemory::kRegionSize) >= kMemorySize) mixCodeAndData();
+  return code_->keep(key, address, count);
 }
 
 /// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
@@ -132,7 +136,6 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
     const int64_t cost = ends ? 0 : extraCost(refinements_, word);
     cycles += kCycle + cost;
     if (cycles > kLongestBlock * kCycle && position > 1) ends = true;
-    if (position == 1 || at % Context::kPageSize < 4) codePages_.insert(at >> Context::kPageBits);
     if (ends) {  // go on in another block
       block.add({.immediate = static_cast<int32_t>(at),
                  .pc = at,
@@ -183,20 +186,33 @@ int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
   return end - first;
 }
 
-void Core::translate(const Op* block) {
-  const Op::Handler code = translator_->translate(block, *context_);
-  const_cast<Op*>(block)->handler = code ? code : plainHandler(*block);
-  if (translator_->isFull()) codeIsStale_ = leave_ = true;
+/// From now on all stores ask whether they write code.
+void Core::mixCodeAndData() {
+  if (std::exchange(codeIsApart_, false) && translator_) translator_->forget();
+}
+
+/// Lets the code of a range be decoded anew before the next instruction.
+void Core::outdateCode(uint32_t first, uint32_t last) {
+  if (!code_->isIn(first, last)) return;
+  outdatedCode_.push_back({first, last});
+  leave_ = true;
+}
+
+void Core::forgetOutdatedCode() {
+  for (const auto& [first, last] : std::exchange(outdatedCode_, {}))
+    code_->outdate(first, last, [this](const KnownCode::Block& block) {
+      for (Context* one : contexts_) one->jump(block.address).pc = kNoAddress;
+      if (translator_) translator_->forget(block.first);
+      *block.first = outdatedOperation(block.address);
+    });
 }
 
 void Core::forgetCode() {
   codeIsStale_ = false;
   if (translator_) translator_->forget();
-  for (const auto& [key, block] : decoded_)
-    for (Context* one : contexts_) one->jump(static_cast<uint32_t>(key)).pc = kNoAddress;
-  decoded_.clear();
-  codePages_.clear();
-  opsUsed_ = 0;
+  outdatedCode_ = {{0, ~0u}};
+  forgetOutdatedCode();
+  code_->clear();
   copyLoops_.clear();
 }
 

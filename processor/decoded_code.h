@@ -51,6 +51,8 @@ void chooseHandlers(Core::Op* first, Core::Op* end);
 Core::Op::Handler plainHandler(const Core::Op& op);
 /// Lets the core translate a block when it is hot.
 void countRuns(Core::Op& first);
+/// Stands in the place of a block whose memory has changed, until it is decoded anew.
+Core::Op outdatedOperation(uint32_t pc);
 /// Stands in the place of an instruction with a breakpoint.
 Core::Op breakpointOperation(uint32_t pc, int position);
 /// Lets the time pass that the instructions before it have taken beyond one cycle each.

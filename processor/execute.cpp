@@ -10,6 +10,7 @@
 #include "compute.h"
 #include "copy_loop.h"
 #include "decoded_code.h"
+#include "translate.h"
 
 namespace pexim {
 
@@ -106,7 +107,7 @@ struct Execute {
       const uint32_t address = first + op->immediate;
       const Context::Page& page = context.pages[address >> Context::kPageBits];
       const uintptr_t host = isLoad(o) ? page.read : page.write;
-      if (!host || address % sizeof(Unit)) [[unlikely]]
+      if (!host || address % sizeof(Unit) || (isStore(o) && *core.memory_.codeMark(address))) [[unlikely]]
         return false;
       Unit unit;
       if constexpr (isLoad(o)) {
@@ -161,8 +162,15 @@ struct Execute {
   /// Runs the first operation of a block that may become hot.
   template <Operation o>
   static void counted(Core& core, const Op* op, int64_t remaining, Context& context) {
-    if (++op->runs == core.hotRuns_) core.translate(op);
+    if (++op->runs == core.hotRuns_) core.translator_->translate(op, context);
     return one<o>(core, op, remaining, context);
+  }
+
+  /// Goes on in what now stands where a block did.
+  static void outdated(Core& core, const Op* op, int64_t remaining, Context& context) {
+    leave(core, op->pc, remaining);
+    const Op* block = remaining > 0 ? core.findBlock(core.pc) : nullptr;
+    if (block) return next(core, block, remaining, context);
   }
 
   static void breakpoint(Core& core, const Op* op, int64_t remaining, Context& context) {
@@ -257,6 +265,7 @@ void chooseHandlers(Op* first, Op* end) {
 }
 
 void countRuns(Op& first) {
+  first.runs = 0;
   const int operation = static_cast<int>(first.operation);
   if (operation < kCountedOperations) first.handler = kCounted[operation];
 }
@@ -296,6 +305,8 @@ void Core::enterPart(const Op* block, int64_t instructions) {
 }
 
 // Operations with a handler of their own pass for a fence, which is paired with no other.
+
+Op outdatedOperation(uint32_t pc) { return {.handler = &Execute::outdated, .pc = pc, .operation = fence}; }
 
 Op breakpointOperation(uint32_t pc, int position) {
   return {.handler = &Execute::breakpoint,

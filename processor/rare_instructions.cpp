@@ -5,7 +5,7 @@
 
 #include "compute.h"
 #include "control_registers.h"
-#include "decoded_code.h"
+#include "known_code.h"
 
 namespace pexim {
 namespace {
@@ -105,7 +105,7 @@ bool Core::illegal() {
 bool Core::system(const Op& op) {
   switch (op.operation) {
     case Operation::fence_i:
-      codeIsStale_ = leave_ = true;
+      code_->compareBus([this](uint32_t address) { outdateCode(address, address); });
       return true;
     case Operation::ecall:
       trap(privileged_ ? Cause::MachineCall : Cause::UserCall, 0);

@@ -12,8 +12,13 @@ std::unique_ptr<pexim::Translator> pexim::Translator::create(const Core&) { retu
 #include <array>
 #include <bit>
 #include <cstddef>
+#include <functional>
+#include <memory>
+#include <unordered_map>
 #include <utility>
 #include <vector>
+
+#include "piece.h"
 
 namespace pexim {
 namespace {
@@ -41,15 +46,7 @@ constexpr Gp kA = x86::eax, kC = x86::ecx;
 constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
                          x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
 
-constexpr int kMostOperations = 256;    // in one piece of code
-constexpr int kLeastOperations = 12;    // below which a piece without a loop isn't worth its entry and exit
 constexpr size_t kMostCode = 16 << 20;  // in bytes
-
-constexpr bool readsFirst(Operation o) { return o != lui && o != jal; }
-constexpr bool readsSecond(Operation o) {
-  return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != lui);
-}
-constexpr bool writes(Operation o) { return !isStore(o) && !isBranch(o); }
 
 constexpr CondCode conditionOf(Operation o) {
   switch (o) {
@@ -70,20 +67,7 @@ constexpr CondCode conditionOf(Operation o) {
   }
 }
 
-/// What the code does by itself.
-bool isPlain(const Op& op) {
-  const Operation o = op.operation;
-  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
-}
-
-/// True for jumps without a condition.
-bool leads(const Op& op) { return op.operation == jal || op.operation == jalr; }
-
-/// Returns come to where a call went on.
-bool isCall(const Op& op) { return (op.operation == jal || op.operation == jalr) && op.rd == 1; }
-bool isReturn(const Op& op) { return op.operation == jalr && op.rs1 == 1 && op.rd == 32; }
-
-/// Writes the code of some blocks that jump to each other. This loop of the target becomes:
+/// Writes the code of a piece. This loop of the target becomes:
 ///
 ///   add a0, a0, a1       loop: add r9d, r10d
 ///   addi a1, a1, -1            add r10d, -1
@@ -95,32 +79,17 @@ bool isReturn(const Op& op) { return op.operation == jalr && op.rs1 == 1 && op.r
 /// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
 class Writer {
  public:
-  Writer(const Core& core, const Op* block, Core::Context& context, asmjit::CodeHolder& code)
-      : core_(core), to_(&code) {
-    const auto follow = [&](const Op* op) {
-      if (op && op->runs >= block->runs / 8) addBlock(op);
-    };
-    addBlock(block);
-    for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
-      for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
-        if (isJump(op->operation)) follow(op->target);
-        if (!isCall(*op)) continue;
-        const uint32_t next = op->pc + op->length;
-        const Core::Context::JumpTarget& known = context.jump(next);
-        if (known.pc != next) continue;
-        follow(known.op);
-        returns_.push_back(known.op);
-      }
+  Writer(const Core& core, const Piece& piece, asmjit::CodeHolder& code)
+      : core_(core), piece_(piece), to_(&code) {
+    for (size_t i = 0; i < piece.blocks().size(); ++i) labels_.push_back({to_.newLabel(), to_.newLabel()});
   }
-
-  bool isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
 
   void write() {
     chooseHomes();
     const Label enter = to_.newLabel();
-    for (const Block& block : blocks_) {
-      to_.bind(block.entry);
-      to_.lea(kA.r64(), x86::ptr(block.start));
+    for (const BlockLabels& labels : labels_) {
+      to_.bind(labels.entry);
+      to_.lea(kA.r64(), x86::ptr(labels.start));
       to_.jmp(enter);
     }
     to_.bind(enter);
@@ -130,29 +99,21 @@ class Writer {
     for (int number = 1; number < 32; ++number)
       if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
     to_.jmp(kA.r64());
-    for (const Block& block : blocks_) {
-      to_.bind(block.start);
+    for (const Piece::Block& block : piece_.blocks()) {
+      to_.bind(startOf(block));
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
-      if (!leads(block.end[-1])) goOn(block);
+      if (!leads(block.end[-1].operation)) goOn(block);
     }
     writeOtherAccesses();
     writeExits();
   }
 
-  /// Lets the other blocks start here, too, unless they have code of their own.
-  void offerEntries(const asmjit::CodeHolder& code, Op::Handler start) const {
-    for (const Block& block : blocks_) {
-      if (block.first->runs >= blocks_[0].first->runs) continue;
-      block.first->runs = blocks_[0].first->runs;
-      const_cast<Op*>(block.first)->handler =
-          reinterpret_cast<Op::Handler>(reinterpret_cast<uintptr_t>(start) + code.labelOffset(block.entry));
-    }
-  }
+  /// Where to enter a block, by its index, counted from the start of the code.
+  size_t entry(size_t block) const { return to_.code()->labelOffset(labels_[block].entry); }
 
  private:
-  struct Block {
-    const Op *first, *end;  // the first operation that isn't plain, or the one after a jump
-    Label start, entry;
+  struct BlockLabels {
+    Label start, entry;  // the entry loads the registers
   };
   struct Exit {
     Label label;
@@ -162,66 +123,24 @@ class Writer {
   };
 
   struct OtherAccess {
-    Label start, end;
+    Label start, end, leave;
+    uint32_t offset;  // that is missing in the address
     const Op* op;
   };
 
-  void addBlock(const Op* first) {
-    if (find(first)) {
-      loops_ = true;
-      return;
-    }
-    // Blocks overlap; here each ends where another one starts.
-    for (Block& block : blocks_)
-      for (const Op* op = block.first + 1; op < block.end; ++op)
-        if (op->pc == first->pc) {
-          operations_ -= block.end - op;
-          block.end = op;
-        }
-    const Op* end = first;
-    while (isPlain(*end) && !(end != first && findAt(end->pc)))
-      if (leads(*end++)) break;
-    const int size = end - first;
-    if (size == 0 || operations_ + size > kMostOperations) return;
-    operations_ += size;
-    blocks_.push_back({first, end, to_.newLabel(), to_.newLabel()});
-  }
-
-  const Block* find(const Op* first) const {
-    const auto found = std::ranges::find(blocks_, first, &Block::first);
-    return found == blocks_.end() ? nullptr : &*found;
-  }
-
-  const Block* findAt(uint32_t pc) const {
-    const auto found = std::ranges::find(blocks_, pc, [](const Block& block) { return block.first->pc; });
-    return found == blocks_.end() ? nullptr : &*found;
+  const Label& startOf(const Piece::Block& block) const {
+    return labels_[&block - piece_.blocks().data()].start;
   }
 
   // Registers.
 
   void chooseHomes() {
-    std::array<std::pair<int, uint8_t>, 33> uses{};
-    for (int number = 0; number < 33; ++number) uses[number].second = number;
-    std::vector<const Op*> loops;  // their last operations
-    for (const Block& block : blocks_)
-      for (const Op* op = block.first; op != block.end; ++op)
-        if (isJump(op->operation) && op->operation != jalr && op->target && op->target->pc <= op->pc &&
-            find(op->target))
-          loops.push_back(op);
-    for (const Block& block : blocks_) {
-      for (const Op* op = block.first; op != block.end; ++op) {
-        const Operation o = op->operation;
-        int weight = 1;
-        for (const Op* loop : loops)
-          if (loop->target->pc <= op->pc && op->pc <= loop->pc && weight < 512) weight *= 8;
-        if (readsFirst(o)) uses[op->rs1].first += weight;
-        if (readsSecond(o)) uses[op->rs2].first += weight;
-        if (writes(o)) uses[op->rd].first += weight, isWritten_[op->rd] = true;
-      }
-    }
-    uses[0].first = uses[32].first = 0;
-    std::ranges::sort(uses, std::greater());
-    for (size_t i = 0; i < std::size(kHomes) && uses[i].first; ++i) homes_[uses[i].second] = kHomes[i];
+    const std::array<int, 33> weights = piece_.registerWeights();
+    std::vector<int> used;
+    for (int number = 0; number < 33; ++number)
+      if (weights[number]) used.push_back(number);
+    std::ranges::stable_sort(used, std::greater(), [&](int number) { return weights[number]; });
+    for (size_t i = 0; i < std::min(std::size(kHomes), used.size()); ++i) homes_[used[i]] = kHomes[i];
   }
 
   Mem inCore(int number) const {
@@ -258,6 +177,7 @@ class Writer {
   // Operations.
 
   void write(const Op& op) {
+    if (writesResult(op.operation)) isWritten_[op.rd] = true;
     switch (op.operation) {
       case lui:
         to_.emit(Inst::kIdMov, homes_[op.rd].isValid() ? Operand(homes_[op.rd]) : Operand(inCore(op.rd)),
@@ -386,21 +306,31 @@ class Writer {
     set(op.rd, kA);
   }
 
-  /// Most accesses go to the core's own memory.
+  /// Most accesses go to the core's own memory, and most stores to where no code is.
   void access(const Op& op) {
+    const uint32_t size = sizeOf(op.operation);
+    const bool asks = isStore(op.operation) && !core_.codeIsApart();
+    // As long as code is apart, only the data memory is open to stores.
+    const uint32_t start = isStore(op.operation) && !asks ? OwnMemory::kData : 0;
+    const int32_t offset = op.immediate - start;
     if (homes_[op.rs1].isValid()) {
-      to_.lea(kA, x86::ptr(homes_[op.rs1].r64(), op.immediate));
+      to_.lea(kA, x86::ptr(homes_[op.rs1].r64(), offset));
     } else {
       load(kA, op.rs1);
-      if (op.immediate) to_.add(kA, op.immediate);
+      if (offset) to_.add(kA, offset);
     }
-    const uint32_t size = sizeOf(op.operation);
-    to_.test(kA, OwnMemory::kOutside | (size - 1));
-    otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), &op});
-    const Label& other = otherAccesses_.back().start;
-    core_.hasWatchpoints() ? to_.jmp(other) : to_.jnz(other);
-    transfer(op, x86::ptr(kMemory, kA.r64(), 0, 0, size));
-    to_.bind(otherAccesses_.back().end);
+    otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), leaveAt(op), start, &op});
+    const OtherAccess& other = otherAccesses_.back();
+    if (asks) {
+      to_.mov(kC, kA);
+      to_.shr(kC, 2);
+      to_.cmp(x86::byte_ptr(kMemory, kC.r64(), 0, OwnMemory::kMarks), 0);
+      to_.jne(other.leave);
+    }
+    to_.test(kA, OwnMemory::kOutside | start | (size - 1));
+    core_.hasWatchpoints() ? to_.jmp(other.start) : to_.jnz(other.start);
+    transfer(op, x86::ptr(kMemory, kA.r64(), 0, start, size));
+    to_.bind(other.end);
   }
 
   /// The others go by the context's table of pages.
@@ -412,16 +342,17 @@ class Writer {
           offsetof(Core::Context, pages) +
           (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
       to_.bind(access.start);
+      if (access.offset) to_.add(kA, access.offset);
       to_.mov(kC, kA);
       to_.shr(kC, Core::Context::kPageBits);
       to_.shl(kC, std::countr_zero(sizeof(Core::Context::Page)));
       to_.add(kC.r64(), kContext);
       to_.mov(kC.r64(), x86::qword_ptr(kC.r64(), pointer));
       to_.test(kC.r64(), kC.r64());
-      to_.jz(leaveAt(op));
+      to_.jz(access.leave);
       if (size > 1) {
         to_.test(kA.r8(), size - 1);
-        to_.jnz(leaveAt(op));
+        to_.jnz(access.leave);
       }
       to_.add(kA.r64(), kC.r64());
       transfer(op, x86::ptr(kA.r64(), 0, size));
@@ -468,9 +399,9 @@ class Writer {
   /// Goes on at another block as long as cycles remain.
   void jump(const Op& op) {
     if (op.target) {
-      const Block* target = find(op.target);
+      const Piece::Block* target = piece_.find(op.target);
       to_.sub(kRemaining, op.position);
-      to_.jg(target ? target->start : leaveFor(*op.target));
+      to_.jg(target ? startOf(*target) : leaveFor(*op.target));
     }
     to_.jmp(leaveAt(op, op.target ? op.position : 0));
   }
@@ -480,7 +411,7 @@ class Writer {
     load(kA, op.rs1);
     if (op.immediate) to_.add(kA, op.immediate);
     const auto mayGoTo = [&](const Op* target) {
-      const Block* block = target ? find(target) : nullptr;
+      const Piece::Block* block = target ? piece_.find(target) : nullptr;
       if (!block) return;
       const Label other = to_.newLabel();
       to_.cmp(kA, target->pc);
@@ -491,11 +422,11 @@ class Writer {
         to_.mov(kA, op.pc + op.length);
         set(op.rd, kA);
       }
-      to_.jmp(block->start);
+      to_.jmp(startOf(*block));
       to_.bind(other);
     };
     if (isReturn(op))
-      std::ranges::for_each(returns_, mayGoTo);
+      std::ranges::for_each(piece_.returns(), mayGoTo);
     else
       mayGoTo(op.target);
     jumpByTable(op);
@@ -522,12 +453,12 @@ class Writer {
     to_.jmp(leave_);
   }
 
-  void goOn(const Block& block) {
-    const Block* next = findAt(block.end->pc);
+  void goOn(const Piece::Block& block) {
+    const Piece::Block* next = piece_.findAt(block.end->pc);
     const int cycles = next ? block.end[-1].position : 0;
     if (next) {
       to_.sub(kRemaining, cycles);
-      to_.jg(next->start);
+      to_.jg(startOf(*next));
     }
     to_.jmp(leaveAt(*block.end, cycles));
   }
@@ -567,16 +498,14 @@ class Writer {
   }
 
   const Core& core_;
+  const Piece& piece_;
   x86::Assembler to_;
   const Label leave_ = to_.newLabel();  // behind which the registers go back to the core
-  std::vector<Block> blocks_;
-  std::vector<const Op*> returns_;  // where the calls go on
+  std::vector<BlockLabels> labels_;
   std::vector<OtherAccess> otherAccesses_;
   std::vector<Exit> exits_;
   std::array<Gp, 33> homes_;
   std::array<bool, 33> isWritten_{};
-  int operations_ = 0;
-  bool loops_ = false;
 };
 
 /// An instruction that can't be written is missing in the code.
@@ -590,32 +519,77 @@ class HostTranslator final : public Translator {
  public:
   explicit HostTranslator(const Core& core) : core_(core) {}
 
-  Op::Handler translate(const Op* block, Core::Context& context) override {
+  void translate(const Op* block, Core::Context& context) override {
+    if (size_ > kMostCode) forget();
+    const_cast<Op*>(block)->handler = plainHandler(*block);
+    const auto translation = std::make_shared<Translation>(Piece(block, context));
+    const std::vector<Piece::Block>& blocks = translation->piece.blocks();
+    if (!translation->piece.isWorthIt()) return;
     asmjit::CodeHolder code;
     Faults faults;
     code.init(runtime_.environment());
     code.setErrorHandler(&faults);
-    Writer writer(core_, block, context, code);
-    if (!writer.isWorthIt()) return nullptr;
+    Writer writer(core_, translation->piece, code);
     writer.write();
-    Op::Handler handler = nullptr;
-    if (faults.any || runtime_.add(&handler, &code) != asmjit::kErrorOk) return nullptr;
-    size_ += code.codeSize();
-    writer.offerEntries(code, handler);
-    return handler;
+    if (faults.any || runtime_.add(&translation->start, &code) != asmjit::kErrorOk) return;
+    translation->size = code.codeSize();
+    size_ += translation->size;
+    for (size_t i = 0; i < blocks.size(); ++i) {
+      const Op* first = blocks[i].first;
+      translations_.insert({first, translation});
+      // The other blocks can start here, too, unless they have code of their own.
+      if (i > 0 && first->runs >= block->runs) continue;
+      first->runs = block->runs;
+      const_cast<Op*>(first)->handler = reinterpret_cast<Op::Handler>(translation->start + writer.entry(i));
+    }
   }
+
+  void forget(const Op* block) override {
+    for (auto found = translations_.find(block); found != translations_.end();
+         found = translations_.find(block)) {
+      const std::shared_ptr<Translation> translation = found->second;
+      giveBackHandlers(*translation);
+      for (const Piece::Block& one : translation->piece.blocks()) {
+        const auto [from, to] = translations_.equal_range(one.first);
+        translations_.erase(
+            std::find_if(from, to, [&](const auto& entry) { return entry.second == translation; }));
+      }
+      size_ -= translation->size;
+      runtime_.release(translation->start);
+    }
+  }
+
   void forget() override {
+    for (const auto& [block, translation] : translations_) giveBackHandlers(*translation);
+    translations_.clear();
     if (size_) runtime_.reset(asmjit::ResetPolicy::kHard);
     size_ = 0;
   }
-  bool isFull() const override { return size_ > kMostCode; }
 
  private:
+  struct Translation {
+    explicit Translation(Piece piece) : piece(std::move(piece)) {}
+
+    Piece piece;
+    std::byte* start = nullptr;
+    size_t size = 0;
+  };
+
+  static void giveBackHandlers(const Translation& translation) {
+    for (const Piece::Block& block : translation.piece.blocks()) {
+      const auto handler = reinterpret_cast<std::byte*>(block.first->handler);
+      if (handler >= translation.start && handler < translation.start + translation.size)
+        countRuns(const_cast<Op&>(*block.first));
+    }
+  }
+
   static constexpr asmjit::JitAllocator::CreateParams kMemory{
       .options = asmjit::JitAllocatorOptions::kUseDualMapping, .blockSize = 1 << 20};
 
   const Core& core_;
   asmjit::JitRuntime runtime_{&kMemory};
+  // By the blocks that each of them holds.
+  std::unordered_multimap<const Op*, std::shared_ptr<Translation> > translations_;
   size_t size_ = 0;
 };
 

@@ -15,12 +15,12 @@ class Translator {
   static std::unique_ptr<Translator> create(const Core& core);
   virtual ~Translator() = default;
 
-  /// The code of a block and of those that it often jumps to; null if it isn't worth it. It runs until
-  /// forget(), and changes every register but the stack pointer.
-  virtual Core::Op::Handler translate(const Core::Op* block, Core::Context& context) = 0;
+  /// Gives a block that runs often code of its own, together with those that it often jumps to, if that is
+  /// worth it. The code changes every register but the stack pointer.
+  virtual void translate(const Core::Op* block, Core::Context& context) = 0;
+  /// Forgets all code that holds a block, or simply all. The blocks that had it get their handlers back.
+  virtual void forget(const Core::Op* block) = 0;
   virtual void forget() = 0;
-  /// True when so much code has piled up that it is better to start anew.
-  virtual bool isFull() const = 0;
 };
 
 }  // namespace pexim

@@ -13,7 +13,8 @@ namespace {
 
 constexpr uint32_t kData = 0x20001000, kCopy = 64;
 // Programs change the registers up to the last but ra. The others hold what keeps them within their memory.
-constexpr int kLastRegister = 26, kInstruction = 27, kDataBase = 28, kDeviceBase = 29, kTarget = 31;
+constexpr int kLastRegister = 24, kCodeBase = 25, kWrittenBase = 26, kInstruction = 27, kDataBase = 28,
+              kDeviceBase = 29, kTarget = 31;
 
 /// Writes random programs of everything that is translated, and of what interrupts it.
 class RandomProgram {
@@ -58,14 +59,13 @@ class RandomProgram {
       words.push_back(encode(o, link | toAnywhere(words.size())));
     } else if (o == jalr || o == mret) {  // a return, or a jump by register
       if (below(2)) return words.push_back(encode(jalr, rs1(1)));
-      words.push_back(encode(addi, rd(kTarget) | below(kLength) * 4 << 20));
+      words.push_back(encode(addi, rd(kTarget) | rs1(kCodeBase) | below(kLength) * 4 << 20));
       words.push_back(encode(jalr, link | rs1(kTarget)));
     } else if (o == fence_i) {
       if (!changesItself_ || words.size() < kChanging) return;
       // One of the first instructions takes the place of another one.
       words.push_back(encode(lw, rd(kInstruction) | rs1(kDataBase) | (kCopy + below(kChanging) * 4) << 20));
-      words.push_back(encode(sw, rs2(kInstruction) | rd(below(kChanging) * 4)));
-      words.push_back(encode(fence_i, 0));
+      words.push_back(encode(sw, rs1(kWrittenBase) | rs2(kInstruction) | rd(below(kChanging) * 4)));
     } else if (o == illegal) {
       words.push_back(0);
     } else if (o < ecall || o > csrrci) {
@@ -86,7 +86,7 @@ class RandomProgram {
   }
 
   std::mt19937 random_;
-  const bool changesItself_;  // which makes all its code be forgotten
+  const bool changesItself_;
 };
 
 TEST(Translator, RunsLikeSingleInstructions) {
@@ -97,21 +97,26 @@ TEST(Translator, RunsLikeSingleInstructions) {
     std::mt19937 random(seed);
     std::array<uint32_t, 32> values{};
     for (int i = 2; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
+    // In the code memory, in the data memory, or outside; and where it writes when it changes itself.
+    constexpr uint32_t places[][2] = {
+        {0, 0}, {0, 0x10000000}, {0x30002000, 0x20002000}, {TestMachine::kOutside, TestMachine::kOutside}};
+    const auto& [start, written] = places[seed / 8 % std::size(places)];
+    values[kCodeBase] = start;
+    values[kWrittenBase] = written;
     values[kInstruction] = 0x13;
     values[kDataBase] = kData;
     values[kDeviceBase] = TestMachine::kOutside + 0x800;
     const uint64_t lead = [&] {
       for (TestMachine* machine : {&translated, &steps}) {
-        machine->direct = seed % 2;
+        machine->direct = seed / 4 % 2;
         std::ranges::fill(machine->memory, std::byte{});
         Core& core = machine->core;
         core.invalidateBus(0, ~0u);
-        core.writeMemory(0, std::as_bytes(std::span(program.words)));
+        core.writeMemory(start, std::as_bytes(std::span(program.words)));
         core.writeMemory(kData + kCopy, std::as_bytes(std::span(program.words).first(program.kChanging)));
-        core.invalidate(0, 0xfff);
-        core.reset(0);
+        core.reset(start);
         std::ranges::copy(values, core.x.begin());
-        core.writeControlRegister(0x305, program.handler);
+        core.writeControlRegister(0x305, start + program.handler);
       }
       return translated.core.cycles() - steps.core.cycles();
     }();
@@ -120,11 +125,14 @@ TEST(Translator, RunsLikeSingleInstructions) {
       const int changed = 2 + random() % 6;
       translated.core.x[changed] = steps.core.x[changed] = random();
       translated.core.run(1 + random() % 100);
-      while (translated.core.cycles() - steps.core.cycles() != lead) steps.core.step();
+      while (translated.core.cycles() - steps.core.cycles() != lead) {
+        steps.core.invalidate(0, ~0u);  // so that it decodes what is there
+        steps.core.step();
+      }
       translated.core.x[32] = steps.core.x[32];
       ASSERT_EQ(translated.core.x, steps.core.x) << "program " << seed << ", slice " << slice;
       ASSERT_EQ(translated.core.pc, steps.core.pc) << "program " << seed << ", slice " << slice;
-      for (const uint32_t place : {0u, kData - 128})
+      for (const uint32_t place : {0u, 0x20002000u, kData - 128})
         ASSERT_EQ(
             std::memcmp(translated.core.localMemory(place, 256), steps.core.localMemory(place, 256), 256), 0)
             << "program " << seed << ", slice " << slice;

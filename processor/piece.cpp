@@ -1,0 +1,91 @@
+#include "piece.h"
+
+#include <algorithm>
+
+namespace pexim {
+namespace {
+
+using Op = Core::Op;
+
+constexpr int kMostOperations = 256;  // in one piece
+constexpr int kLeastOperations = 12;  // below which a piece without a loop isn't worth it
+
+/// What translated code does by itself.
+bool isPlain(const Op& op) {
+  const Operation o = op.operation;
+  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
+}
+
+}  // namespace
+
+Piece::Piece(const Op* hot, Core::Context& context) {
+  const auto follow = [&](const Op* op) {
+    if (op && op->runs >= hot->runs / 8) add(op);
+  };
+  add(hot);
+  for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
+    for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
+      if (isJump(op->operation)) follow(op->target);
+      if (!isCall(*op)) continue;
+      const uint32_t next = op->pc + op->length;
+      const Core::Context::JumpTarget& known = context.jump(next);
+      if (known.pc != next) continue;
+      follow(known.op);
+      returns_.push_back(known.op);
+    }
+}
+
+void Piece::add(const Op* first) {
+  if (find(first)) {
+    loops_ = true;
+    return;
+  }
+  for (Block& block : blocks_)
+    for (const Op* op = block.first + 1; op < block.end; ++op)
+      if (op->pc == first->pc) {
+        operations_ -= block.end - op;
+        block.end = op;
+      }
+  const Op* end = first;
+  while (isPlain(*end) && !(end != first && findAt(end->pc)))
+    if (leads((end++)->operation)) break;
+  const int size = end - first;
+  if (size == 0 || operations_ + size > kMostOperations) return;
+  operations_ += size;
+  blocks_.push_back({first, end});
+}
+
+const Piece::Block* Piece::find(const Op* first) const {
+  const auto found = std::ranges::find(blocks_, first, &Block::first);
+  return found == blocks_.end() ? nullptr : &*found;
+}
+
+const Piece::Block* Piece::findAt(uint32_t pc) const {
+  const auto found = std::ranges::find(blocks_, pc, [](const Block& block) { return block.first->pc; });
+  return found == blocks_.end() ? nullptr : &*found;
+}
+
+bool Piece::isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
+
+std::array<int, 33> Piece::registerWeights() const {
+  std::vector<const Op*> loops;  // their last operations
+  for (const Block& block : blocks_)
+    for (const Op* op = block.first; op != block.end; ++op)
+      if (isJump(op->operation) && op->operation != Operation::jalr && op->target &&
+          op->target->pc <= op->pc && find(op->target))
+        loops.push_back(op);
+  std::array<int, 33> weights{};
+  for (const Block& block : blocks_)
+    for (const Op* op = block.first; op != block.end; ++op) {
+      int weight = 1;
+      for (const Op* loop : loops)
+        if (loop->target->pc <= op->pc && op->pc <= loop->pc && weight < 512) weight *= 8;
+      if (readsFirst(op->operation)) weights[op->rs1] += weight;
+      if (readsSecond(op->operation)) weights[op->rs2] += weight;
+      if (writesResult(op->operation)) weights[op->rd] += weight;
+    }
+  weights[0] = weights[32] = 0;
+  return weights;
+}
+
+}  // namespace pexim

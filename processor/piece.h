@@ -1,0 +1,59 @@
+// What is translated together: blocks that often jump to each other. They are cut so that none holds
+// instructions of another one.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "decoded_code.h"
+
+namespace pexim {
+
+class Piece {
+ public:
+  using Op = Core::Op;
+
+  /// The piece around a block that runs often.
+  Piece(const Op* hot, Core::Context& context);
+
+  struct Block {
+    const Op *first, *end;  // the first operation that isn't translated, or the one after a jump
+  };
+  const std::vector<Block>& blocks() const { return blocks_; }
+  /// By the first operation, or by its address; null if the piece has no such block.
+  const Block* find(const Op* first) const;
+  const Block* findAt(uint32_t pc) const;
+
+  /// The blocks to which the calls in the piece return.
+  const std::vector<const Op*>& returns() const { return returns_; }
+
+  /// False for code that takes less time than its entry and its exit.
+  bool isWorthIt() const;
+
+  /// How much it would bring to have each of the target's registers at hand; 0 for those that aren't used.
+  std::array<int, 33> registerWeights() const;
+
+ private:
+  void add(const Op* first);
+
+  std::vector<Block> blocks_;
+  std::vector<const Op*> returns_;
+  int operations_ = 0;
+  bool loops_ = false;
+};
+
+constexpr bool readsFirst(Operation o) { return o != Operation::lui && o != Operation::jal; }
+constexpr bool readsSecond(Operation o) {
+  return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != Operation::lui);
+}
+constexpr bool writesResult(Operation o) { return !isStore(o) && !isBranch(o); }
+
+/// True for jumps without a condition.
+constexpr bool leads(Operation o) { return o == Operation::jal || o == Operation::jalr; }
+/// Returns come to where a call went on.
+inline bool isCall(const Core::Op& op) { return leads(op.operation) && op.rd == 1; }
+inline bool isReturn(const Core::Op& op) {
+  return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
+}
+
+}  // namespace pexim
