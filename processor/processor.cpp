@@ -278,10 +278,10 @@ void Processor::tellPowerUnit() {
 
 void Processor::sleep() {
   console_->flush();
-  constexpr uint64_t forGood = uint64_t{1} << 40;
+  constexpr uint64_t longest = uint64_t{1} << 40;  // a core that has to sleep on then does so
   const uint64_t cycles =
-      std::min(core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles());
-  if (cycles < forGood && frequency_ > 0)
+      std::min({core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles(), longest});
+  if (frequency_ > 0)
     alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
   scheduler_.wait(*wake_);
   alarm_->cancel();
