@@ -139,7 +139,7 @@ milliseconds KALU2_Visualisation::simulatedTime() const {
 void KALU2_Visualisation::startStep(Clock::time_point now) {
   lastCall_ = now;
   simulatedThen_ = simulatedTime();
-  pace_->set(0);
+  if (state_.limitsRate) pace_->set(0);
 }
 
 uint32_t KALU2_Visualisation::limitRate() {
