@@ -282,13 +282,20 @@ void SimulationEngine::reset() {
 }
 
 void SimulationEngine::startLimits() {
-  if (isSingleThreaded_) return;
-  trace("initCpuTimeLimits()");
   const auto endRun = [this](const char* reason) {
     getReportHandler().info("Simulation is stopping. Reason", "%s", reason);
     ++errorCount_;
     requestShutdown();
   };
+  // Simulated time has 64 bits, and what is due after them would never come.
+  constexpr uint64_t lastTick = ~uint64_t{0} - (uint64_t{1} << 50);
+  endOfTime_ = scheduler().createTimer("end of time", [endRun] {
+    endRun("Simulated time has come to its end, after 213 days.");
+    return 0;
+  });
+  endOfTime_->set(lastTick - scheduler().getCurrentTime());
+  if (isSingleThreaded_) return;
+  trace("initCpuTimeLimits()");
   limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, endRun);
 }
 

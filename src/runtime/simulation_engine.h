@@ -210,6 +210,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   class TargetConsole;
   std::unique_ptr<TargetConsole> console_;
   std::unique_ptr<RunLimits> limits_;
+  std::unique_ptr<kt::v1_scheduler::Timer> endOfTime_;
   std::unique_ptr<Statistics> statistics_;
   std::atomic<uint64_t> errorCount_ = 0;
   std::vector<ModelExitRecord> exitRecords_;

@@ -166,6 +166,14 @@ TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
   EXPECT_EQ(engine().getModelErrorCount(), 1u);
 }
 
+TEST_F(Engine, EndsTheRunBeforeSimulatedTimeDoes) {
+  auto timer = scheduler->createTimer("hourly", [] { return 3600 * 1'000'000'000'000; });
+  timer->set(1);
+  sc_core::sc_start();
+  EXPECT_EQ(engine().getModelErrorCount(), 1u);
+  EXPECT_GT(kt::ticksToSeconds(scheduler->getCurrentTime(), *scheduler), 213 * 24 * 3600);
+}
+
 TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
   engine().settings.listInstances = true;
   testing::internal::CaptureStdout();
