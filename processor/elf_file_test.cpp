@@ -13,9 +13,11 @@ namespace pexim {
 namespace {
 
 struct ElfFile : testing::Test {
-  ElfFile() {
-    std::ifstream file("processor/programs/O2/mixture.elf", std::ios::binary);
+  void SetUp() override {
+    const char* program = "processor/programs/O2/mixture.elf";
+    std::ifstream file(program, std::ios::binary);
     image.assign(std::istreambuf_iterator<char>(file), {});
+    ASSERT_FALSE(image.empty()) << program << " isn't here: tests start in the folder of their build";
   }
   template <class Record>
   Record& at(size_t offset) {
