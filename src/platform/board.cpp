@@ -468,7 +468,8 @@ std::vector<kt::Wire> wireRows() {
 /// Each memory and device has a second, secure address 0x10000000 higher.
 std::vector<kt::AddressRange> rangeRows() {
   return {
-      // The board's own memory map, up to "kalu2_peripherals".
+      // The memory map for `config_type` 0, up to "kalu2_peripherals". The platform has 1, where nothing
+      // reaches these ranges: a new device belongs to the expansion peripherals below.
       {"exclusive_monitor_decoder", 0x00000000, 0xFFFFFFFF, "exclusive_monitor_decoder_kalu2.tqbus_s"},
       {"exclusive_monitor_decoder", 0x22000000, 0x22FFFFFF,
        "exclusive_monitor_switch_extra_psram_kalu2.tqbus_s", 0x22000000},
