@@ -27,9 +27,12 @@
 // tests/plugins/sorel_counter.cpp does:
 //
 //   instance.emplace(sorel::findConnection(&components()), "plugin.counter");
-//   instance->registerFunction("counter_add", [this](const sorel::SorelIncomingRequest& request) {
-//     return sorel::SorelValue(count += request.getArg<uint64_t>("amount"));
-//   });
+//   instance->registerFunction(
+//       "counter_add",
+//       [this](const sorel::SorelIncomingRequest& request) {
+//         return sorel::SorelValue(count += request.getArg<uint64_t>("amount"));
+//       },
+//       sorel::FunctionInfo{"Adds to the count.", {{"amount", {"NumberU64", "How much."}}}});
 #pragma once
 
 #include <exception>

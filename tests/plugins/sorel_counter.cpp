@@ -19,11 +19,16 @@ struct Counter final : kt::GenericPlugin {
     instance.emplace(findConnection(&components()), "plugin.counter");
     SorelEventSource& changed = instance->get<SorelInstanceEvent>().addEventSource(
         {.name = "COUNTED", .fieldInfos = {{"COUNT", "uint", 8, "All that was added so far."}}});
-    instance->registerFunction("counter_add", [this, &changed](const SorelIncomingRequest& request) {
-      count += request.getArg<uint64_t>("amount");
-      changed.fire(0, kNone, {{"COUNT", count}});
-      return SorelValue(count);
-    });
+    instance->registerFunction(
+        "counter_add",
+        [this, &changed](const SorelIncomingRequest& request) {
+          count += request.getArg<uint64_t>("amount");
+          changed.fire(0, kNone, {{"COUNT", count}});
+          return SorelValue(count);
+        },
+        FunctionInfo{.description = "Adds to the count.",
+                     .args = {{"amount", {"NumberU64", "How much."}}},
+                     .retval = {"NumberU64", "All that was added so far."}});
 
     auto& resources = instance->get<SorelInstanceResource>();
     resources.beginResourceGroup("Counter", "What the plug-in has counted.");

@@ -1,10 +1,13 @@
 // A Sorel instance: one named endpoint whose functions others call, and which calls theirs.
 //
 //   SorelInstance instance(&connection, "component.board.uart0");
-//   instance.registerFunction("uart_feed", [&](const SorelIncomingRequest& request) {
-//     uart.feed(request.getArg<std::string>("text"));
-//     return SorelValue(uart.pending());
-//   });
+//   instance.registerFunction(
+//       "uart_feed",
+//       [&](const SorelIncomingRequest& request) {
+//         uart.feed(request.getArg<std::string>("text"));
+//         return SorelValue(uart.pending());
+//       },
+//       FunctionInfo{"Types a text.", {{"text", {"String", "What to type."}}}});
 //
 // A handler returns its result or throws a SorelErrorException. All of this lives on the simulation thread:
 // what other threads bring arrives there as a task.

@@ -1,6 +1,17 @@
-// How code inside the program comes to Sorel: components and plug-ins that offer functions, or call them.
+// How code inside the program comes to Sorel: components and plug-ins that offer functions, or call them. A
+// device adds its own to those that scripts find at its path, with a std::optional<sorel::SorelInstance>:
 //
-//   sorel::SorelInstance instance(sorel::findConnection(simulation), "plugin.counter");
+//   void Beeper::onInit() {
+//     instance.emplace(sorel::findConnection(getContext()->getGlobalInterface()),
+//                      "component." + getHierarchicalName());
+//     instance->registerFunction(
+//         "beeper_play",
+//         [this](const sorel::SorelIncomingRequest& request) {
+//           start(request.getArg<uint32_t>("ticks"));
+//           return sorel::SorelValue();
+//         },
+//         sorel::FunctionInfo{"Plays a tone.", {{"ticks", {"NumberU64", "Its length."}}}});
+//   }
 #pragma once
 
 #include <cstddef>
