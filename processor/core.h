@@ -1,6 +1,6 @@
 // An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code
 // is decoded once, into blocks of operations that run from handler to handler. Instructions run in three
-// places: execute.cpp, translate.cpp and copy_loop.cpp; what counts or watches them belongs into all three.
+// places: execute.cpp, host_code.cpp and copy_loop.cpp; what counts or watches them belongs into all three.
 #pragma once
 
 #include <array>

@@ -10,6 +10,11 @@ using Op = Core::Op;
 constexpr int kMostOperations = 256;  // in one piece
 constexpr int kLeastOperations = 12;  // below which a piece without a loop isn't worth it
 
+constexpr bool readsFirst(Operation o) { return o != Operation::lui && o != Operation::jal; }
+constexpr bool readsSecond(Operation o) {
+  return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != Operation::lui);
+}
+
 /// What translated code does by itself.
 bool isPlain(const Op& op) {
   const Operation o = op.operation;
@@ -26,7 +31,8 @@ Piece::Piece(const Op* hot, Core::Context& context) {
   for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
     for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
       if (isJump(op->operation)) follow(op->target);
-      if (!isCall(*op)) continue;
+      const bool isCall = leads(op->operation) && op->rd == 1;
+      if (!isCall) continue;
       const uint32_t next = op->pc + op->length;
       const Core::Context::JumpTarget& known = context.jump(next);
       if (known.pc != next) continue;

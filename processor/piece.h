@@ -9,6 +9,14 @@
 
 namespace pexim {
 
+constexpr bool writesResult(Operation o) { return !isStore(o) && !isBranch(o); }
+/// True for jumps without a condition.
+constexpr bool leads(Operation o) { return o == Operation::jal || o == Operation::jalr; }
+/// Goes on where a call went on, most likely.
+inline bool isReturn(const Core::Op& op) {
+  return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
+}
+
 class Piece {
  public:
   using Op = Core::Op;
@@ -41,19 +49,5 @@ class Piece {
   int operations_ = 0;
   bool loops_ = false;
 };
-
-constexpr bool readsFirst(Operation o) { return o != Operation::lui && o != Operation::jal; }
-constexpr bool readsSecond(Operation o) {
-  return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != Operation::lui);
-}
-constexpr bool writesResult(Operation o) { return !isStore(o) && !isBranch(o); }
-
-/// True for jumps without a condition.
-constexpr bool leads(Operation o) { return o == Operation::jal || o == Operation::jalr; }
-/// Returns come to where a call went on.
-inline bool isCall(const Core::Op& op) { return leads(op.operation) && op.rd == 1; }
-inline bool isReturn(const Core::Op& op) {
-  return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
-}
 
 }  // namespace pexim

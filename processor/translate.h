@@ -1,6 +1,5 @@
-// Makes host code of blocks that run often. It has the form of a handler and takes the place of the first
-// operation's. Whatever isn't plain computation, plain memory or a jump, it leaves to the operation's own
-// handler, with all registers back in the core.
+// Gives blocks that run often host code of their own. Its entry takes the place of the first operation's
+// handler.
 #pragma once
 
 #include <memory>
@@ -15,10 +14,9 @@ class Translator {
   static std::unique_ptr<Translator> create(const Core& core);
   virtual ~Translator() = default;
 
-  /// Gives a block that runs often code of its own, together with those that it often jumps to, if that is
-  /// worth it. The code changes every register but the stack pointer.
+  /// Translates a block, together with those that it often jumps to, if that is worth it.
   virtual void translate(const Core::Op* block, Core::Context& context) = 0;
-  /// Forgets all code that holds a block, or simply all. The blocks that had it get their handlers back.
+  /// Forgets the code that holds a block, or all code. The blocks that had it get their handlers back.
   virtual void forget(const Core::Op* block) = 0;
   virtual void forget() = 0;
 };

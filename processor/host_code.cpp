@@ -1,0 +1,536 @@
+#include "host_code.h"
+
+#ifdef __x86_64__
+
+#include <asmjit/x86.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <functional>
+
+namespace pexim {
+namespace {
+
+using asmjit::Imm;
+using asmjit::Label;
+using asmjit::Operand;
+using asmjit::x86::CondCode;
+using asmjit::x86::Gp;
+using asmjit::x86::Mem;
+using Op = Core::Op;
+using enum Operation;
+namespace x86 = asmjit::x86;
+namespace Inst = x86::Inst;
+
+// Where handlers get their arguments, and where the code keeps them.
+constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
+             kContextArgument = x86::rcx;
+constexpr Gp kMemory = x86::rsi, kRemaining = x86::r8;
+// What lies below the stack pointer no signal handler touches.
+const Mem kContext = x86::qword_ptr(x86::rsp, -8), kSavedHome = x86::dword_ptr(x86::rsp, -12);
+// For values that the next operation no longer needs.
+constexpr Gp kA = x86::eax, kC = x86::ecx;
+// For the target's registers that the code uses most; the others stay in the core.
+constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
+                         x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
+
+constexpr CondCode conditionOf(Operation o) {
+  switch (o) {
+    case beq:
+      return CondCode::kE;
+    case bne:
+      return CondCode::kNE;
+    case blt:
+    case slt:
+    case slti:
+      return CondCode::kL;
+    case bge:
+      return CondCode::kGE;
+    case bgeu:
+      return CondCode::kAE;
+    default:
+      return CondCode::kB;
+  }
+}
+
+/// Writes the code of a piece. This loop of the target becomes:
+///
+///   add a0, a0, a1       loop: add r9d, r10d
+///   addi a1, a1, -1            add r10d, -1
+///   bnez a1, loop              cmp r10d, 0
+///                              je next
+///                              sub r8, 3       the cycles of a round
+///                              jg loop         as long as cycles remain
+///
+/// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
+class Writer {
+ public:
+  Writer(const Core& core, const Core::Context& context, const Piece& piece, asmjit::CodeHolder& code)
+      : core_(core), context_(context), piece_(piece), to_(&code) {
+    for (size_t i = 0; i < piece.blocks().size(); ++i) labels_.push_back({to_.newLabel(), to_.newLabel()});
+  }
+
+  void write() {
+    chooseHomes();
+    const Label enter = to_.newLabel();
+    for (const BlockLabels& labels : labels_) {
+      to_.bind(labels.entry);
+      to_.lea(kA.r64(), x86::ptr(labels.start));
+      to_.jmp(enter);
+    }
+    to_.bind(enter);
+    to_.mov(kRemaining, kRemainingArgument);
+    to_.mov(kContext, kContextArgument);
+    to_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
+    for (int number = 1; number < 32; ++number)
+      if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
+    to_.jmp(kA.r64());
+    for (const Piece::Block& block : piece_.blocks()) {
+      to_.bind(startOf(block));
+      for (const Op* op = block.first; op != block.end; ++op) write(*op);
+      if (!leads(block.end[-1].operation)) goOn(block);
+    }
+    writeOtherAccesses();
+    writeExits();
+  }
+
+  std::vector<size_t> entries() const {
+    std::vector<size_t> entries;
+    for (const BlockLabels& labels : labels_) entries.push_back(to_.code()->labelOffset(labels.entry));
+    return entries;
+  }
+
+ private:
+  struct BlockLabels {
+    Label start, entry;  // the entry loads the registers
+  };
+  struct Exit {
+    Label label;
+    const Op* op;
+    int cycles;  // that the code has taken too many
+    bool startsBlock = false;
+  };
+
+  struct OtherAccess {
+    Label start, end, leave;
+    uint32_t offset;  // that is missing in the address
+    const Op* op;
+  };
+
+  const Label& startOf(const Piece::Block& block) const {
+    return labels_[&block - piece_.blocks().data()].start;
+  }
+
+  // Registers.
+
+  void chooseHomes() {
+    const std::array<int, 33> weights = piece_.registerWeights();
+    std::vector<int> used;
+    for (int number = 0; number < 33; ++number)
+      if (weights[number]) used.push_back(number);
+    std::ranges::stable_sort(used, std::greater(), [&](int number) { return weights[number]; });
+    for (size_t i = 0; i < std::min(std::size(kHomes), used.size()); ++i) homes_[used[i]] = kHomes[i];
+  }
+
+  Mem inCore(int number) const {
+    const auto offset =
+        reinterpret_cast<const char*>(&core_.x[number]) - reinterpret_cast<const char*>(&core_);
+    return x86::dword_ptr(kCore, offset);
+  }
+  Operand value(int number) const {
+    if (number == 0) return Imm(0);
+    return homes_[number].isValid() ? Operand(homes_[number]) : Operand(inCore(number));
+  }
+  /// The second operand of a computation or a branch.
+  Operand second(const Op& op) const {
+    return isImmediate(op.operation) ? Operand(Imm(op.immediate)) : value(op.rs2);
+  }
+  void load(const Gp& to, int number) {
+    if (to != homes_[number]) to_.emit(Inst::kIdMov, to, value(number));
+  }
+  /// A register that has the value, `other` if it has none of its own.
+  Gp inRegister(int number, const Gp& other) {
+    if (homes_[number].isValid()) return homes_[number];
+    load(other, number);
+    return other;
+  }
+  /// Where to compute what goes to a register of the target; set() completes it.
+  Gp place(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
+  void set(int number, const Gp& result) {
+    if (!homes_[number].isValid())
+      to_.mov(inCore(number), result);
+    else if (result != homes_[number])
+      to_.mov(homes_[number], result);
+  }
+
+  // Operations.
+
+  void write(const Op& op) {
+    if (writesResult(op.operation)) isWritten_[op.rd] = true;
+    switch (op.operation) {
+      case lui:
+        to_.emit(Inst::kIdMov, homes_[op.rd].isValid() ? Operand(homes_[op.rd]) : Operand(inCore(op.rd)),
+                 Imm(op.immediate));
+        return;
+      case add:
+        if (op.rs1 == 0) return set(op.rd, inRegister(op.rs2, kA));
+        if (op.rd != op.rs1 && homes_[op.rs1].isValid() && homes_[op.rs2].isValid()) {
+          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), homes_[op.rs2].r64()));
+          return set(op.rd, place(op.rd));
+        }
+        return combine(Inst::kIdAdd, op, second(op));
+      case addi:
+        if (op.rd != op.rs1 && op.immediate && homes_[op.rs1].isValid()) {
+          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), op.immediate));
+          return set(op.rd, place(op.rd));
+        }
+        if (op.rd != op.rs1 && !op.immediate) return set(op.rd, inRegister(op.rs1, kA));
+        return combine(Inst::kIdAdd, op, second(op));
+      case sub:
+        return combine(Inst::kIdSub, op, second(op));
+      case xori:
+      case xor_:
+        return combine(Inst::kIdXor, op, second(op));
+      case ori:
+      case or_:
+        return combine(Inst::kIdOr, op, second(op));
+      case andi:
+      case and_:
+        return combine(Inst::kIdAnd, op, second(op));
+      case mul:
+        return combine(Inst::kIdImul, op, second(op));
+      case slli:
+      case sll:
+        return shift(Inst::kIdShl, op);
+      case srli:
+      case srl:
+        return shift(Inst::kIdShr, op);
+      case srai:
+      case sra:
+        return shift(Inst::kIdSar, op);
+      case slti:
+      case slt:
+      case sltiu:
+      case sltu:
+        to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+        to_.set(conditionOf(op.operation), kA.r8());
+        to_.movzx(place(op.rd), kA.r8());
+        return set(op.rd, place(op.rd));
+      case mulh:
+      case mulhsu:
+      case mulhu:
+        return multiplyLong(op);
+      case div:
+      case divu:
+      case rem:
+      case remu:
+        return divide(op);
+      case lb:
+      case lh:
+      case lw:
+      case lbu:
+      case lhu:
+      case sb:
+      case sh:
+      case sw:
+        return access(op);
+      case jal:
+        if (op.rd != 32) {
+          to_.mov(kA, op.pc + op.length);
+          set(op.rd, kA);
+        }
+        return jump(op);
+      case jalr:
+        return jumpByRegister(op);
+      default:
+        if (isBranch(op.operation)) return branch(op);
+        to_.reportError(asmjit::kErrorInvalidInstruction);  // the block keeps its handlers
+    }
+  }
+
+  void combine(asmjit::InstId instruction, const Op& op, const Operand& second) {
+    const Gp result = second == place(op.rd) && op.rs1 != op.rd ? kA : place(op.rd);
+    load(result, op.rs1);
+    to_.emit(instruction, result, second);
+    set(op.rd, result);
+  }
+
+  /// The host, too, looks only at the low five bits of the distance.
+  void shift(asmjit::InstId instruction, const Op& op) {
+    if (isImmediate(op.operation)) return combine(instruction, op, Imm(op.immediate & 31));
+    load(kC, op.rs2);
+    combine(instruction, op, kC.r8());
+  }
+
+  void multiplyLong(const Op& op) {
+    const auto widen = [&](const Gp& to, int number, bool isSigned) {
+      load(to, number);
+      if (isSigned) to_.movsxd(to.r64(), to);
+    };
+    widen(kA, op.rs1, op.operation != mulhu);
+    widen(kC, op.rs2, op.operation == mulh);
+    to_.imul(kA.r64(), kC.r64());
+    to_.shr(kA.r64(), 32);
+    set(op.rd, kA);
+  }
+
+  /// Division by 0 or -1 has results of its own. The host's takes two registers, one of them a home.
+  void divide(const Op& op) {
+    const bool isSigned = op.operation == div || op.operation == rem;
+    load(kC, op.rs2);
+    to_.lea(kA, x86::ptr(kC.r64(), isSigned));
+    to_.cmp(kA, isSigned);
+    to_.jbe(leaveAt(op));
+    load(kA, op.rs1);
+    to_.mov(kSavedHome, x86::edx);
+    if (isSigned) {
+      to_.cdq();
+      to_.idiv(kC);
+    } else {
+      to_.xor_(x86::edx, x86::edx);
+      to_.div(kC);
+    }
+    if (op.operation == rem || op.operation == remu) to_.mov(kA, x86::edx);
+    to_.mov(x86::edx, kSavedHome);
+    set(op.rd, kA);
+  }
+
+  /// Whether an access goes to memory on the bus, as far as its register tells now.
+  bool seemsOnBus(const Op& op) const {
+    const uint32_t address = core_.x[op.rs1] + op.immediate;
+    const Core::Context::Page& page = context_.pages[address >> Core::Context::kPageBits];
+    return (address & OwnMemory::kOutside) && (page.read || page.write);
+  }
+
+  /// Most accesses go to the core's own memory, and most stores to where no code is.
+  void access(const Op& op) {
+    const uint32_t size = sizeOf(op.operation);
+    const bool stores = isStore(op.operation), asks = stores && !core_.codeIsApart(),
+               isOnBus = seemsOnBus(op);
+    // As long as code is apart, only the data memory is open to stores.
+    const uint32_t start = stores && !asks && !isOnBus ? OwnMemory::kData : 0;
+    const int32_t offset = op.immediate - start;
+    if (homes_[op.rs1].isValid()) {
+      to_.lea(kA, x86::ptr(homes_[op.rs1].r64(), offset));
+    } else {
+      load(kA, op.rs1);
+      if (offset) to_.add(kA, offset);
+    }
+    const Label leave = leaveAt(op);
+    if (asks) {
+      to_.mov(kC, kA);
+      to_.shr(kC, 2);
+      to_.cmp(x86::byte_ptr(kMemory, kC.r64(), 0, OwnMemory::kMarks), 0);
+      to_.jne(leave);
+    }
+    if (isOnBus) return accessByTable(op, leave);
+    otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), leave, start, &op});
+    const OtherAccess& other = otherAccesses_.back();
+    to_.test(kA, OwnMemory::kOutside | start | (size - 1));
+    core_.hasWatchpoints() ? to_.jmp(other.start) : to_.jnz(other.start);
+    transfer(op, x86::ptr(kMemory, kA.r64(), 0, start, size));
+    to_.bind(other.end);
+  }
+
+  void writeOtherAccesses() {
+    for (const OtherAccess& access : otherAccesses_) {
+      to_.bind(access.start);
+      if (access.offset) to_.add(kA, access.offset);
+      accessByTable(*access.op, access.leave);
+      to_.jmp(access.end);
+    }
+  }
+
+  /// Finds the host's memory in the context's table of pages.
+  void accessByTable(const Op& op, const Label& leave) {
+    const uint32_t size = sizeOf(op.operation);
+    const size_t pointer =
+        offsetof(Core::Context, pages) +
+        (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
+    to_.mov(kC, kA);
+    to_.shr(kC, Core::Context::kPageBits);
+    to_.shl(kC, std::countr_zero(sizeof(Core::Context::Page)));
+    to_.add(kC.r64(), kContext);
+    to_.mov(kC.r64(), x86::qword_ptr(kC.r64(), pointer));
+    to_.test(kC.r64(), kC.r64());
+    to_.jz(leave);
+    if (size > 1) {
+      to_.test(kA.r8(), size - 1);
+      to_.jnz(leave);
+    }
+    to_.add(kA.r64(), kC.r64());
+    transfer(op, x86::ptr(kA.r64(), 0, size));
+  }
+
+  void transfer(const Op& op, const Mem& memory) {
+    const Gp result = place(op.rd);
+    switch (op.operation) {
+      case lb:
+      case lh:
+        to_.movsx(result, memory);
+        return set(op.rd, result);
+      case lbu:
+      case lhu:
+        to_.movzx(result, memory);
+        return set(op.rd, result);
+      case lw:
+        to_.mov(result, memory);
+        return set(op.rd, result);
+      default: {
+        const Gp value = inRegister(op.rs2, kC);
+        to_.mov(memory, memory.size() == 1 ? value.r8() : memory.size() == 2 ? value.r16() : value);
+      }
+    }
+  }
+
+  // Jumps.
+
+  void branch(const Op& op) {
+    const CondCode isTaken = conditionOf(op.operation);
+    to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+    if (!op.target) {
+      to_.j(isTaken, leaveAt(op));
+      return;
+    }
+    const Label next = to_.newLabel();
+    to_.j(x86::negateCond(isTaken), next);
+    jump(op);
+    to_.bind(next);
+  }
+
+  /// Goes on at another block as long as cycles remain.
+  void jump(const Op& op) {
+    if (op.target) {
+      const Piece::Block* target = piece_.find(op.target);
+      to_.sub(kRemaining, op.position);
+      to_.jg(target ? startOf(*target) : leaveFor(*op.target));
+    }
+    to_.jmp(leaveAt(op, op.target ? op.position : 0));
+  }
+
+  /// A return goes on behind a call, other jumps where they last went.
+  void jumpByRegister(const Op& op) {
+    load(kA, op.rs1);
+    if (op.immediate) to_.add(kA, op.immediate);
+    const auto mayGoTo = [&](const Op* target) {
+      const Piece::Block* block = target ? piece_.find(target) : nullptr;
+      if (!block) return;
+      const Label other = to_.newLabel();
+      to_.cmp(kA, target->pc);
+      to_.jne(other);
+      to_.sub(kRemaining, op.position);
+      to_.jle(leaveAt(op, op.position));
+      if (op.rd != 32) {
+        to_.mov(kA, op.pc + op.length);
+        set(op.rd, kA);
+      }
+      to_.jmp(startOf(*block));
+      to_.bind(other);
+    };
+    if (isReturn(op))
+      std::ranges::for_each(piece_.returns(), mayGoTo);
+    else
+      mayGoTo(op.target);
+    jumpByTable(op);
+  }
+
+  void jumpByTable(const Op& op) {
+    using Target = Core::Context::JumpTarget;
+    constexpr size_t jumps = offsetof(Core::Context, jumps);
+    to_.and_(kA, -2);
+    to_.mov(kC, kA);
+    to_.and_(kC, 2 * (Core::Context::kRememberedJumps - 1));
+    to_.shl(kC, std::countr_zero(sizeof(Target)) - 1);
+    to_.add(kC.r64(), kContext);
+    to_.cmp(x86::dword_ptr(kC.r64(), jumps + offsetof(Target, pc)), kA);
+    to_.jne(leaveAt(op));
+    to_.sub(kRemaining, op.position);
+    to_.jle(leaveAt(op, op.position));
+    if (op.rd != 32) {
+      to_.mov(kA, op.pc + op.length);
+      set(op.rd, kA);
+    }
+    to_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
+    to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+    to_.jmp(leave_);
+  }
+
+  void goOn(const Piece::Block& block) {
+    const Piece::Block* next = piece_.findAt(block.end->pc);
+    const int cycles = next ? block.end[-1].position : 0;
+    if (next) {
+      to_.sub(kRemaining, cycles);
+      to_.jg(startOf(*next));
+    }
+    to_.jmp(leaveAt(*block.end, cycles));
+  }
+
+  /// Leads to another block, perhaps to code of its own.
+  Label leaveFor(const Op& block) {
+    exits_.push_back({to_.newLabel(), &block, 0, true});
+    return exits_.back().label;
+  }
+
+  /// Leads to where an operation runs by its own handler, and whatever comes after it.
+  Label leaveAt(const Op& op, int cycles = 0) {
+    exits_.push_back({to_.newLabel(), &op, cycles});
+    return exits_.back().label;
+  }
+
+  void writeExits() {
+    for (const Exit& exit : exits_) {
+      to_.bind(exit.label);
+      if (exit.cycles) to_.add(kRemaining, exit.cycles);
+      to_.mov(kOpArgument, reinterpret_cast<uintptr_t>(exit.op));
+      if (exit.startsBlock) {
+        to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+      } else {
+        // The first operation of a block has its handler no more.
+        const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
+        to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
+      }
+      to_.jmp(leave_);
+    }
+    to_.bind(leave_);
+    for (int number = 1; number < 32; ++number)
+      if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
+    to_.mov(kContextArgument, kContext);
+    to_.mov(kRemainingArgument, kRemaining);
+    to_.jmp(kA.r64());
+  }
+
+  const Core& core_;
+  const Core::Context& context_;
+  const Piece& piece_;
+  x86::Assembler to_;
+  const Label leave_ = to_.newLabel();  // behind which the registers go back to the core
+  std::vector<BlockLabels> labels_;
+  std::vector<OtherAccess> otherAccesses_;
+  std::vector<Exit> exits_;
+  std::array<Gp, 33> homes_;
+  std::array<bool, 33> isWritten_{};
+};
+
+/// An instruction that can't be written is missing in the code.
+struct Faults final : asmjit::ErrorHandler {
+  void handleError(asmjit::Error, const char*, asmjit::BaseEmitter*) override { any = true; }
+  bool any = false;
+};
+
+}  // namespace
+
+std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const Piece& piece,
+                                  asmjit::CodeHolder& code) {
+  Faults faults;
+  code.setErrorHandler(&faults);
+  Writer writer(core, context, piece, code);
+  writer.write();
+  code.setErrorHandler(nullptr);
+  return faults.any ? std::vector<size_t>() : writer.entries();
+}
+
+}  // namespace pexim
+
+#endif
