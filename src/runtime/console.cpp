@@ -78,6 +78,7 @@ ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(sto
 
 ConsoleControl::~ConsoleControl() {
   handleSignals(SIG_DFL);
+  if (exitCode() == 2) std::signal(SIGTERM, SIG_IGN);  // it may come once more
   if (write(eventPipe[1], &kEnd, 1) == 1) watcher_.join();
   for (const int end : eventPipe) close(end);
 }
