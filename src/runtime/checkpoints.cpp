@@ -61,9 +61,9 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
                    "The checkpoint lacks the memory that --fast-ram allocates (line 'A' in its file).\n"
                    "A restored program reads zeros there.");
   constexpr const char* kFailure = "save command failed";
-  const auto save = [&](const std::string& folder) {
-    const bool good = forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save");
-    return std::string(good ? "" : "What was there before stays as it is.");
+  const auto save = [&](const std::string& folder) -> std::string {
+    if (forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save")) return "";
+    return "What was there before stays as it is.";
   };
   if (const std::string error = cp::saveWhole(directory, save); !error.empty())
     report.error(kFailure, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),

@@ -17,7 +17,7 @@ std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
     kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 
 /// Both go through the instances that keep something, then the engine. One that fails is reported as an
-/// error, and the others follow.
+/// error, and the others follow. A former checkpoint stays until a new one is whole.
 void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
 /// False when one has failed.
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
