@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 struct Options : testing::Test {
   static scx::ProgramResult run(std::vector<std::string> arguments,
                                 std::function<void(const std::string& output, pid_t process)> onOutput = {}) {
-    arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
+    arguments.insert(arguments.end(), {"-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
     return scx::runProgram(std::move(arguments), std::move(onOutput));
   }
   static bool has(const scx::ProgramResult& result, const std::string& text) {

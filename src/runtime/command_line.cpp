@@ -199,7 +199,10 @@ const Option kOptions[] = {
      "dump section of memory into FILE, format: --dump [INST=]FILE@[MEMSPACE:]ADDRESS,SIZE (may be specified multiple times)",
      call<&Line::addDump>},
     {"quiet", 'q', nullptr, "run quiet, suppress informational output",
-     [](Line& line, Text) { line.console.setQuiet(); }},
+     [](Line& line, Text) {
+       line.console.setQuiet();
+       getReportHandler().setQuiet();
+     }},
     {"config-file", 'f', "FILE", "load model parameters from configuration file FILE",
      call<&Line::addConfigFile>},
     {"plugin", 0, "FILE", "load plugin FILE", call<&Line::addPlugin>},
@@ -392,6 +395,7 @@ void CommandLine::addTracePlugin(Text argument) {
 }
 
 void CommandLine::setCpiFile(Text file) {
+  if (file.empty()) fail(": --cpi-file: no file is given");
   engine.plugins.load("CPIPerClass=<<internal><CPIPerClass>>", {{"cpi_file", file}});
 }
 

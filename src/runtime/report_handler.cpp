@@ -119,7 +119,8 @@ void scx_report_handler::take(const sc_core::sc_report& report, const unsigned& 
   sc_core::sc_actions actions = wanted;
   // SystemC ends every run with the message that it was stopped, which is no news on the screen.
   const bool isStopMessage = std::strcmp(report.get_msg(), "Simulation stopped by user.") == 0;
-  if (isStopMessage) actions &= ~sc_core::SC_DISPLAY;
+  const bool isUnwanted = current && current->isQuiet_ && report.get_severity() == sc_core::SC_INFO;
+  if (isStopMessage || isUnwanted) actions &= ~sc_core::SC_DISPLAY;
   if (current) actions = current->display_->take(report, actions);
   if (actions) sc_core::sc_report_handler::default_handler(report, actions);
 }

@@ -1,6 +1,7 @@
 // Where the messages of the engine and of the SystemC side go: SystemC's own reports.
 #pragma once
 
+#include <atomic>
 #include <cstdarg>
 #include <memory>
 #include <mutex>
@@ -41,6 +42,8 @@ class scx_report_handler {
 
   void set_verbosity(int level);
   int verbosity() const;
+  /// From now on only warnings and errors are shown. A log file gets the others all the same.
+  void setQuiet() { isQuiet_ = true; }
 
   [[gnu::format(printf, 3, 4)]] void info(ReportTitle title, const char* format, ...);
   /// Shown when the verbosity is at least `level`.
@@ -57,6 +60,7 @@ class scx_report_handler {
   static void take(const sc_core::sc_report& report, const unsigned& actions);
   void report(int severity, const ReportTitle& title, const char* format, va_list arguments);
 
+  std::atomic<bool> isQuiet_ = false;
   std::mutex mutex_;  // SystemC's counters know nothing of threads
   std::unique_ptr<Display> display_;
 };
