@@ -68,10 +68,17 @@ Request::Request(std::string_view text) {
   if (instance.empty()) instance = named.stem();
 }
 
+/// To a plug-in an empty text is the number 0.
+std::optional<ParameterValue> parseValue(const ParameterInfo& parameter, const std::string& text,
+                                         std::string& fault) {
+  const bool isNothing = text.empty() && parameter.kind == ParameterInfo::Kind::Integer;
+  return parameter.parse(isNothing ? "0" : text, fault);
+}
+
 /// What stands between bars is shorter than elsewhere: a flag needs no value, or only its first letter.
 std::optional<ParameterValue> parseSetting(const ParameterInfo& parameter, const std::string& text,
                                            std::string& fault) {
-  if (parameter.kind != ParameterInfo::Kind::Bool) return parameter.parse(text, fault);
+  if (parameter.kind != ParameterInfo::Kind::Bool) return parseValue(parameter, text, fault);
   if (text.empty() || text[0] == 'T' || text[0] == 't') return true;
   if (text[0] == 'F' || text[0] == 'f') return false;
   return ParameterInfo{.kind = ParameterInfo::Kind::Integer}.parse(text, fault);
@@ -278,7 +285,7 @@ void PluginManager::instantiate(Plugin& plugin) {
   for (const auto& [info, text, isFixed] : plugin.parameters) {
     std::string fault;
     const auto description = ParameterInfo::of(info);
-    auto value = isFixed ? parseSetting(description, text, fault) : description.parse(text, fault);
+    auto value = isFixed ? parseSetting(description, text, fault) : parseValue(description, text, fault);
     if (!value) {
       if (warnOfParameter) {
         warnOfParameter("'" + info.name.str() + "': invalid parameter value: '" + text +
