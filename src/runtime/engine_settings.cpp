@@ -85,8 +85,9 @@ void SimulationEngine::logDebugCalls() {
   kt::raiseDescriptorLimit();  // each target has a file
   const char* const setting = std::getenv("KT_ENABLE_KUMO_LOG");
   const bool isFile = setting && std::filesystem::is_regular_file(setting);
-  targets_.makeFront = [parameters = std::string(isFile ? setting : "")](auto& instance, auto& debugView) {
-    return kumo::makeCallLog(debugView, "KUMOlog-" + instance, parameters);
+  const auto filter = isFile ? kumo::LogFilter(setting) : kumo::LogFilter();
+  targets_.makeFront = [filter](auto& instance, auto& debugView) {
+    return kumo::makeCallLog(debugView, "KUMOlog-" + instance, filter);
   };
 }
 

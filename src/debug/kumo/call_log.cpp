@@ -35,8 +35,8 @@ constexpr const char* kMethodIds[] = {
 
 class CallLog final : public KUMO {
  public:
-  CallLog(KUMO& target, const std::string& name, const std::string& parameterFile)
-      : target_(target), recorder_(name, parameterFile) {}
+  CallLog(KUMO& target, const std::string& name, const LogFilter& filter)
+      : target_(target), recorder_(name, filter) {}
 
   /// Others, such as traces and checkpoints, are handed on as they are.
   KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override {
@@ -455,17 +455,13 @@ class CallLog final : public KUMO {
 
 }  // namespace
 
-std::unique_ptr<KUMO> makeCallLog(KUMO& target, const std::string& name, const std::string& parameterFile) {
-  return std::make_unique<CallLog>(target, name, parameterFile);
+std::unique_ptr<KUMO> makeCallLog(KUMO& target, const std::string& name, const LogFilter& filter) {
+  return std::make_unique<CallLog>(target, name, filter);
 }
 
-CallRecorder::CallRecorder(const std::string& name, const std::string& parameterFile) : file(name) {
-  if (!parameterFile.empty()) readParameters(parameterFile);
-}
-
-void CallRecorder::readParameters(const std::string& name) {
-  std::ifstream in(name);
-  if (!in) std::cerr << "Unable to open parameter file \"" << name << "\"" << std::endl;
+LogFilter::LogFilter(const std::string& parameterFile) {
+  std::ifstream in(parameterFile);
+  if (!in) std::cerr << "Unable to open parameter file \"" << parameterFile << "\"" << std::endl;
   for (std::string line; std::getline(in, line);) {
     const auto numberAfter = [&](std::string_view key, uint32_t& number) {
       const size_t place = line.find(key);
@@ -486,10 +482,9 @@ void CallRecorder::readParameters(const std::string& name) {
 }
 
 /// A range that ends before it begins has no end.
-bool CallRecorder::wants(const Method& method, std::optional<uint32_t> call) const {
+bool LogFilter::passes(const Method& method, uint32_t call) const {
   if (!leftOut_.empty() && leftOut_.contains(method.id)) return false;
-  const uint32_t number = call.value_or(file.lastCall() + 1);
-  return firstCall_ == lastCall_ || (number >= firstCall_ && (firstCall_ > lastCall_ || number <= lastCall_));
+  return firstCall_ == lastCall_ || (call >= firstCall_ && (firstCall_ > lastCall_ || call <= lastCall_));
 }
 
 }  // namespace kumo

@@ -18,11 +18,6 @@
 
 namespace kumo {
 
-/// Logs the calls to a target in the file "NAME-PROCESS.xml". A file of parameters can leave out the values
-/// of some: a line for each, with the name of a method, "fromCallNo=N" or "toCallNo=N".
-std::unique_ptr<eslapi::KUMO> makeCallLog(eslapi::KUMO& target, const std::string& name,
-                                          const std::string& parameterFile = {});
-
 /// The name that a call has in the log, and the one that a file of parameters knows it by.
 struct Method {
   Method(const char* name) : name(name), id(name) {}
@@ -30,6 +25,23 @@ struct Method {
   const char* name;
   const char* id;
 };
+
+/// Of which calls a log shows the values: of all, unless a file of parameters leaves some out. Each of its
+/// lines has the name of a method, "fromCallNo=N" or "toCallNo=N".
+class LogFilter {
+ public:
+  LogFilter() = default;
+  explicit LogFilter(const std::string& parameterFile);
+  bool passes(const Method& method, uint32_t call) const;
+
+ private:
+  std::set<std::string, std::less<>> leftOut_;
+  uint32_t firstCall_ = 0, lastCall_ = 0;
+};
+
+/// Logs the calls to a target in the file "NAME-PROCESS.xml".
+std::unique_ptr<eslapi::KUMO> makeCallLog(eslapi::KUMO& target, const std::string& name,
+                                          const LogFilter& filter = {});
 
 // Values that say more than their type does.
 
@@ -74,7 +86,7 @@ struct Given {
 /// What all parts of one log share. Calls come from any thread and can call each other.
 class CallRecorder {
  public:
-  CallRecorder(const std::string& name, const std::string& parameterFile);
+  CallRecorder(const std::string& name, const LogFilter& filter) : file(name), filter_(filter) {}
 
   /// Makes the call and logs it with its result and its arguments, given as names and values. The values are
   /// looked at when the call has returned.
@@ -83,14 +95,14 @@ class CallRecorder {
                                  const Arguments&... arguments);
 
   /// Whether the user wants to see the values of a call, or of the next one.
-  bool wants(const Method& method, std::optional<uint32_t> call = {}) const;
+  bool wants(const Method& method, std::optional<uint32_t> call = {}) const {
+    return filter_.passes(method, call.value_or(file.lastCall() + 1));
+  }
 
   std::mutex mutex;  // guards the file, never a call
   XmlLog file;
 
  private:
-  void readParameters(const std::string& name);
-
   void put(bool) {}
   template <class Value, class... Rest>
   void put(bool succeeded, const char* name, const Value& value, const Rest&... rest) {
@@ -130,8 +142,7 @@ class CallRecorder {
     }
   }
 
-  std::set<std::string, std::less<>> leftOut_;
-  uint32_t firstCall_ = 0, lastCall_ = 0;
+  const LogFilter filter_;
 };
 
 template <class T>

@@ -112,7 +112,7 @@ TEST_F(CallLogTest, LeavesOutWhatTheUserDoesntWant) {
   const std::string parameters = file + ".txt";
   std::ofstream(parameters) << "# of a test\nKUMOBptClear\nKUMOGetDisassembler\ntoCallNo=2\n";
   log.reset();
-  log = makeCallLog(target, "Log of a/test", parameters);
+  log = makeCallLog(target, "Log of a/test", LogFilter(parameters));
   std::filesystem::remove(parameters);
   log->KUMOGetDisassembler();
   log->KUMOBptClear(1);
