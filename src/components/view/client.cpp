@@ -47,6 +47,8 @@ std::string setProgramCounter(KUMO& target, uint64_t address) {
   KUMOTargetFeatures_t features;
   if (auto status = target.KUMOXfaceGetFeatures(&features)) return errorText(target, status);
   if (features.nPCRegNum == kNone) return "target has no PC register";
+  for (const KUMOMemSpaceDesc_t& space : readMemorySpaces(target))
+    if (space.isProgramMemory && address > space.maxAddress) return "program memory ends before this address";
   KUMORegValue_t pc;
   pc.regNumber = features.nPCRegNum;
   std::memcpy(pc.bytes.data(), &address, sizeof address);
