@@ -11,6 +11,24 @@ namespace kt {
 
 using namespace eslapi;
 
+namespace {
+
+/// For a register that is declared without an access: nobody shall take its 0 for a value.
+DebugAccess missingAccess(const std::string& component, const RegisterInfo& info) {
+  const char* const kind = info.display == KUMO_REGTYPE_STRING ? "String" : "";
+  const auto complain = [component, kind](const char* access) {
+    std::printf("KUMOBase::Register%s%s not implemented for component '%s'\n", access, kind,
+                component.empty() ? "<Unknown>" : component.c_str());
+    std::fflush(stdout);
+  };
+  DebugAccess result;
+  result.read = [complain] { return complain("Read"), std::string(); };
+  result.write = [complain](const std::string&) { return complain("Write"), KUMO_STATUS_OK; };
+  return result;
+}
+
+}  // namespace
+
 KUMOBase::KUMOBase(std::string instanceName, Component* simulation, ComponentTrace* trace)
     : executionControl(simulation, {[this](KUMOExecModeNumber_t mode) { changeMode(mode); },
                                     [this](const std::string& text) { callbacks.doString(text.c_str()); }}),
@@ -110,6 +128,7 @@ bool KUMOBase::AddRegister(RegisterInfo info, DebugAccess access) {
   }
   const std::string name = info.name;
   const uint32_t parent = info.fieldOf;
+  if (!access.read && !access.write && parent == kNone) access = missingAccess(instanceName_, info);
   if (declarations_.registers.add(std::move(info), std::move(access))) return true;
   std::printf(
       "KUMOBase::construct, component '%s':  Component register '%s' references no existing compound register with registerId %d. The register is not added.\n",

@@ -7,8 +7,7 @@ namespace kt {
 
 class KUMOBase;
 
-/// Hands calls on to the debug view; what isn't here, it doesn't support. It reads and writes memory at once,
-/// on the caller's own thread.
+/// For the simulation thread only. Hands calls on to the debug view; what isn't here, it doesn't support.
 class SKUMO final : public eslapi::KUMO {
  public:
   static constexpr const char* name = "eslapi.SKUMO2";
