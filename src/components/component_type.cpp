@@ -26,9 +26,11 @@ Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional
   return setting;
 }
 
-const Parameter* ComponentType::findParameter(std::string_view name) const {
-  auto found = std::ranges::find(parameters, name, &Parameter::name);
-  return found == parameters.end() ? nullptr : &*found;
+bool ComponentType::takes(std::string_view parameter) const {
+  for (const Child& child : children)
+    if (parameter.starts_with(child.name + "."))
+      return child.type->takes(parameter.substr(child.name.size() + 1));
+  return parameters.empty() || std::ranges::find(parameters, parameter, &Parameter::name) != parameters.end();
 }
 
 std::unique_ptr<WroughtComponent> ComponentType::instantiate(const std::string& fullName,
@@ -171,6 +173,8 @@ void WroughtComponent::buildChild(const Child& row, const Params& given) {
   Params params = given;
   for (const Setting& setting : row.settings) {
     if (setting.shown && params.has(setting.name)) continue;
+    if (!row.type->takes(setting.name))
+      fail(*this, "there is no parameter \"" + childName(row.name, setting.name) + "\" to set");
     const ParameterValue value = setting.value(*this);
     params[setting.name] = value.text;
   }

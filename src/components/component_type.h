@@ -195,7 +195,9 @@ struct ComponentType {
                                                 SimulationContext* context = nullptr,
                                                 Params params = {}) const;
 
-  const Parameter* findParameter(std::string_view name) const;
+  /// Whether a parent can set the parameter, "parameter" or "child.parameter". A type without a list reads
+  /// what it is given by itself.
+  bool takes(std::string_view parameter) const;
   /// The parameters as users see them, before parents have their say.
   std::vector<ParameterInfo> parameterInfos() const;
 };

@@ -214,18 +214,23 @@ TEST(ComponentType, ConnectsPortsFunctionsAndRegisters) {
 }
 
 TEST(ComponentType, FaultsInATableNameTheirRow) {
+  const auto wire = [](Wire row) { return [row](ComponentType& board) { board.wires = {row}; }; };
+  const auto set = [](Setting row) {
+    return [row](ComponentType& board) { board.children[1].settings = {row}; };
+  };
   const struct {
-    Wire wire;
+    std::function<void(ComponentType&)> spoil;
     const char* part;
   } cases[] = {
-      {{"irq[0]", "first.inptu[0]"}, "board: there is no port \"first.inptu[0]\" to connect to"},
-      {{"irq[0..4]", "first.input[*]"}, "board: there is no port \"irq[3]\" to connect from"},
-      {{"first.output", &Gate::doubled},
+      {wire({"irq[0]", "first.inptu[0]"}), "board: there is no port \"first.inptu[0]\" to connect to"},
+      {wire({"irq[0..4]", "first.input[*]"}), "board: there is no port \"irq[3]\" to connect from"},
+      {wire({"first.output", &Gate::doubled}),
        "board: no single behaviour of the port \"board.first.output\" fits"},
+      {set({"limti", 7}), "board: there is no parameter \"second.limti\" to set"},
   };
-  for (const auto& [wire, part] : cases) {
+  for (const auto& [spoil, part] : cases) {
     ComponentType type = boardType();
-    type.wires = {wire};
+    spoil(type);
     try {
       type.instantiate("board");
       ADD_FAILURE() << part;
