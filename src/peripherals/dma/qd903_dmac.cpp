@@ -232,11 +232,7 @@ DmaChannel* QD903_DMAC::mostUrgent() {
 /// The work is done on the timer's thread, even when it begins at once: an access may have to wait for
 /// software, and software mustn't wait for the access.
 void QD903_DMAC::start() {
-  // A microsecond on the board. A processor that runs ahead of simulated time stops for nothing that is due
-  // sooner, and would see the transfer begin much later.
-  constexpr uint32_t kSoon = 25;
-  if (isOn() && !running_ && !timer_.isSet() && mostUrgent())
-    timer_.set(activateDelay_ ? activateDelay_ : kSoon);
+  if (isOn() && !running_ && !timer_.isSet() && mostUrgent()) timer_.set(std::max(activateDelay_, 1u));
 }
 
 uint32_t QD903_DMAC::run() {
