@@ -99,7 +99,8 @@ eslapi::KUMOParameterInfo_t ParameterInfo::record() const {
           .minValue = limits.min,
           .maxValue = limits.max,
           .defaultValue = defaultValue.number,
-          .defaultString = defaultValue.text};
+          // Types that number their parameters keep to texts for texts.
+          .defaultString = number && kind != Kind::Text ? "" : defaultValue.text};
 }
 
 ParameterValue ParameterInfo::valueOf(const eslapi::KUMOParameterValue_t& record) const {

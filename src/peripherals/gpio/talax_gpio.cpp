@@ -24,6 +24,7 @@ const kt::ComponentType& TALAX_GPIO::type() {
   static const kt::ComponentType type{
       .name = "TALAX_GPIO",
       .description = "ZURN Vantile General Purpose Input/Output",
+      .documentationFile = "src/peripherals/gpio/talax_gpio.h",
       .ports = {{"GPIO_In", &T::GPIO_In},
                 {"tqbus", &T::tqbus},
                 {"GPIO_Out", &T::GPIO_Out},

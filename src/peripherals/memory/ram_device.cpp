@@ -15,6 +15,7 @@ const kt::ComponentType& RAMDevice::type() {
       .name = "RAMDevice",
       .description = "RAM device, can be dynamic or static ram.",
       .debugVersion = "1.0",
+      .documentationFile = "src/peripherals/memory/ram_device.h",
       .parameters =
           {{"size", &T::size, kt::Hex{0x100000000}, "Memory Size"},
            {"fill1", &T::fill1, kt::Hex{0xDFDFDFCF},

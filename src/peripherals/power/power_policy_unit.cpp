@@ -91,6 +91,7 @@ const kt::ComponentType& PPUv1::type() {
         .name = "PPUv1",
         .description = "ZURN Power Policy Unit (PPU) architectural model",
         .version = "unreleased",
+        .debugVersion = "1.0",
         .isReported = true,
         .firstParameterId = 0,
         .parameters = {{"is_core_ppu", &PPUv1::is_core_ppu, false,

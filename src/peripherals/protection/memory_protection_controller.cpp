@@ -129,6 +129,7 @@ const kt::ComponentType& KESTR_MemoryProtectionController::type() {
   static const kt::ComponentType type = describe(
       {.name = "KESTR_MemoryProtectionController",
        .description = "KESTR Subsystem Memory Protection Controller",
+       .documentationFile = "src/peripherals/protection/memory_protection_controller.h",
        .parameters =
            {{"BLK_CFG", &Mpc::blockConfig_, kt::Hex{3}, {0, 15}, "Block size configuration"},
             {"BLK_MAX", &Mpc::BLK_MAX, kt::Hex{0xFFFF}, {1, 0x7FFFFFF}, "Maximum block index configuration"},
@@ -165,6 +166,7 @@ const kt::ComponentType& KESTR3_MemoryProtectionController::type() {
   static const kt::ComponentType type = describe(
       {.name = "KESTR3_MemoryProtectionController",
        .description = "KESTR Subsystem LMO-820 Memory Protection Controller",
+       .documentationFile = "src/peripherals/protection/memory_protection_controller.h",
        .properties = {{"description", "KESTR Subsystem LUM-420 Memory Protection Controller"}},
        .parameters =
            {{"BLK_SIZE", &Mpc::blockConfig_, kt::Hex{3}, {3, 15}, "Block size configuration"},

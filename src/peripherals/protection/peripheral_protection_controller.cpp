@@ -8,6 +8,7 @@ const kt::ComponentType& KESTR_PeripheralProtectionController::type() {
     kt::ComponentType type{
         .name = "KESTR_PeripheralProtectionController",
         .description = "KESTR Subsystem Peripheral Protection Controller",
+        .documentationFile = "src/peripherals/protection/peripheral_protection_controller.h",
         .parameters =
             {{"NONSEC_MASK",
               &T::NONSEC_MASK,

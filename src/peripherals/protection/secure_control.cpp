@@ -36,6 +36,7 @@ const kt::ComponentType& KALU2_SecureCtrl::type() {
     kt::ComponentType type{
         .name = "KALU2_SecureCtrl",
         .description = "KALU2 Secure Control Register Block",
+        .documentationFile = "src/peripherals/protection/secure_control.h",
         .parameters =
             {{"NSC_CFG_0", &Ctrl::NSC_CFG_0, false, "Whether 0x10000000..0x1FFFFFFF is non-secure-callable"},
              {"NSC_CFG_1", &Ctrl::NSC_CFG_1, false, "Whether 0x30000000..0x3FFFFFFF is non-secure-callable"},

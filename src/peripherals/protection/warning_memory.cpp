@@ -8,6 +8,7 @@ const kt::ComponentType& WarningMemory::type() {
   static const kt::ComponentType type{
       .name = "WarningMemory",
       .description = "Memory that prints warnings, and RAZ/WIs or aborts",
+      .documentationFile = "src/peripherals/protection/warning_memory.h",
       .parameters = {{"warn_on_reads", &WarningMemory::warn_on_reads, true, "Warn on reads"},
                      {"warn_on_writes", &WarningMemory::warn_on_writes, true, "Warn on writes"},
                      {"abort_on_reads", &WarningMemory::abort_on_reads, false,

@@ -4,6 +4,7 @@ const kt::ComponentType& OrGate::type() {
   static const kt::ComponentType type{.name = "OrGate",
                                       .description = "Or Gate",
                                       .kind = "Signals",
+                                      .documentationFile = "src/peripherals/signals/or_gate.h",
                                       .ports = {{"output", &OrGate::output}, {"input", &OrGate::input}},
                                       .wires = {{"input[*]", &OrGate::setInput}},
                                       .make = kt::make<OrGate>};

@@ -16,6 +16,7 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
   static const kt::ComponentType type{
       .name = "TALAX_SysCtrl",
       .description = "Pexim-M Simple System Control",
+      .documentationFile = "src/peripherals/system_control/talax_sysctrl.h",
       .ports = {{"remap_out", &T::remap_out},
                 {"pmue_out", &T::pmue_out},
                 {"lockupreset_out", &T::lockupreset_out},

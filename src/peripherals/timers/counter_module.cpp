@@ -9,6 +9,7 @@ const kt::ComponentType& CounterModule::type() {
   static const kt::ComponentType type{.name = "CounterModule",
                                       .description = "Internal component used by QT607 Timer module",
                                       .kind = "Other",
+                                      .documentationFile = "src/peripherals/timers/counter_module.h",
                                       .properties = {{"hidden", "1"}},
                                       .ports = {{"intr_out", &T::intr_out},
                                                 {"clk_in", &T::clk_in},

@@ -9,6 +9,7 @@ const kt::ComponentType& TALAX_Timer::type() {
   static const kt::ComponentType type{
       .name = "TALAX_Timer",
       .description = "ZURN Timer Module",
+      .documentationFile = "src/peripherals/timers/talax_timer.h",
       .ports = {kt::ownPort<kt::Signal>("irq_out"), kt::ownPort<kt::ClockSignal>("clock"),
                 kt::ownPort<tq::Bus>("tqbus")},
       .children = {{"clk_div", kt::ClockDivider::type()},
@@ -52,6 +53,7 @@ const kt::ComponentType& TALAX_DualTimer::type() {
     kt::ComponentType type{
         .name = "TALAX_DualTimer",
         .description = "ZURN Dual-Timer Module",
+        .documentationFile = "src/peripherals/timers/talax_timer.h",
         .ports = {kt::ownPort<kt::Signal>("irq_out0"), kt::ownPort<kt::Signal>("irq_out1"),
                   kt::ownPort<kt::ClockSignal>("clock"), kt::ownPort<kt::ClockRateControl>("timer_en", 2),
                   kt::ownPort<tq::Bus>("tqbus")},

@@ -16,6 +16,7 @@ const kt::ComponentType& TALAX_Watchdog::type() {
   static const kt::ComponentType type{
       .name = "TALAX_Watchdog",
       .description = "ZURN Watchdog Module",
+      .documentationFile = "src/peripherals/watchdog/talax_watchdog.h",
       .parameters = {{"simhalt", &T::simhalt, false, "Halt on reset.", kt::Change::AtRunTime}},
       .ports = {{"irq_out", &T::irq_out},
                 {"reset_out", &T::reset_out},
