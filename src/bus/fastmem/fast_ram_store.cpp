@@ -31,7 +31,7 @@ bool readNumbers(std::string_view text, uint64_t (&numbers)[count]) {
 }
 
 std::string rangeText(uint64_t first, uint64_t last) {
-  return kt::formatText("0x%02llx_%08llx...0x%02llx_%08llx", Number{first >> 32}, Number{first & 0xFFFFFFFF},
+  return kt::formatText("0x%02llx_%08llx...%02llx_%08llx", Number{first >> 32}, Number{first & 0xFFFFFFFF},
                         Number{last >> 32}, Number{last & 0xFFFFFFFF});
 }
 
@@ -96,7 +96,8 @@ bool BusMaster::execute(const std::string& line, uint64_t number) {
       std::printf("FastRAM: WARNING: Global monitor configuration may not match IP being modelled.\n");
       return true;
     default:
-      std::fprintf(stderr, "FastRAM: ERROR - Line %llu, Unrecognised code '%c'\n", Number{number}, code);
+      std::fprintf(stderr, "FastRAM: ERROR - Line %llu, Unrecognised code '%.1s'\n", Number{number},
+                   line.c_str());
       return false;
   }
 }

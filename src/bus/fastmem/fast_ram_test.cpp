@@ -62,7 +62,7 @@ TEST(FastRAMFile, SaysWhatIsWrongWithALine) {
       {"=0 4000000 8000000", "ERROR in Storage - aliased ranges cannot be empty, equal or overlapping"},
       {"=0 fffc000000 8000000", "ERROR in Storage - aliased range overflows address space size"},
       {"M ", "ERROR - Line 1, Expected a part of a master's name, or ALL"},
-      {"S\n\n", "ERROR - Line 2, Unrecognised code"},
+      {"S\n\n", "ERROR - Line 2, Unrecognised code ''\n"},
       {"t", "ERROR - Line 1, Unrecognised code 't'"}};
   for (const auto& [lines, error] : cases) {
     const Answers answers(lines);
@@ -81,8 +81,8 @@ TEST(FastRAMFile, TellsWhatHappensWhenAsked) {
   EXPECT_TRUE(text.starts_with("FastRAM: CONSTRUCTED\n"));
   EXPECT_EQ(text.find("CONSTRUCTED", 20), text.npos) << "once";
   for (const char* line : {"  GlobalMonitor.number_of_monitors                             = 16\n",
-                           "Add range 0x00_00000000...0x00_03ffffff\n",
-                           "Alias range 0x00_04000000...0x00_07ffffff <=> 0x00_08000000...0x00_0bffffff\n",
+                           "Add range 0x00_00000000...00_03ffffff\n",
+                           "Alias range 0x00_04000000...00_07ffffff <=> 0x00_08000000...00_0bffffff\n",
                            "Enable masters with an id containing 'cpu'\n", "Trace disabled\n"}) {
     EXPECT_NE(text.find(line), text.npos) << line;
   }

@@ -92,6 +92,7 @@ const kt::ComponentType& TQBusLogger::type() {
     kt::ComponentType logger = describe({.name = "TQBusLogger",
                                          .description = "Bus Logger",
                                          .kind = "Bus",
+                                         .version = "unreleased",
                                          .firstParameterId = 0,
                                          .parameters = {{"trace_snoops", &TQBusLogger::traceSnoops_, false,
                                                          "Enable tracing of KWO snoop requests"},

@@ -25,6 +25,7 @@ const kt::ComponentType& TQBusMapper::typeWith(const char* description) {
   static const kt::ComponentType type{.name = "TQBusMapper",
                                       .description = description,
                                       .kind = "Bus",
+                                      .firstParameterId = 0,
                                       .ports = {{"tqbus_s", publish(&TQBusMapper::tqbus_s_)},
                                                 {"tqbus_m", publish(&TQBusMapper::tqbus_m_)},
                                                 {"control", &TQBusMapper::control_},
@@ -119,8 +120,9 @@ void TQBusMapper::tellMasters(Range changed) {
 
 void TQBusMapper::setReset(bool asserted) {
   if (!resetSeen_ && trafficSeen_) {
-    printMessage(kt::MessageLevel::Fatal,
-                 "Initial reset is after bus transactions have been observed at the slave port.");
+    sendMessage(relativeInstancePath() +
+                    " - Initial reset is after bus transactions have been observed at the slave port.",
+                kt::MessageLevel::Fatal);
   }
   if (asserted && !inReset_) tellMasters(Range::all());
   inReset_ = asserted;
