@@ -31,6 +31,7 @@ void DebugTargets::describe(const std::string& platformName,
            .numberOfParameters = uint32_t(instance.parameters.size()),
            .executesSoftware = type.executesSoftware},
           nullptr);
+    targets_.back().isOfPlatform = true;
   }
 }
 
@@ -123,11 +124,20 @@ const DebugTargets::Target* DebugTargets::find(const eslapi::KUMO* ownView) cons
   return found == targets_.end() ? nullptr : &*found;
 }
 
-std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
-  std::vector<const Target*> processors;
+template <class Condition>
+std::vector<const DebugTargets::Target*> DebugTargets::select(Condition condition) const {
+  std::vector<const Target*> selected;
   for (const Target& target : targets_)
-    if (target.debugView && target.info.executesSoftware) processors.push_back(&target);
-  return processors;
+    if (target.debugView && condition(target)) selected.push_back(&target);
+  return selected;
+}
+
+std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
+  return select([](const Target& target) { return target.info.executesSoftware; });
+}
+
+std::vector<const DebugTargets::Target*> DebugTargets::speakers() const {
+  return select([](const Target& target) { return target.info.executesSoftware || !target.isOfPlatform; });
 }
 
 bool DebugTargets::hasDebuggers() const {

@@ -36,6 +36,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     eslapi::KUMO* debugView = nullptr;  // for everyone who looks at the target
     eslapi::KUMO* ownView = nullptr;    // the component's own, the same unless there is a front
     std::unique_ptr<eslapi::KUMO> front = nullptr;
+    bool isOfPlatform = false;
     bool isFromOutside = false;  // the embedding program's
   };
 
@@ -78,6 +79,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   /// By the view that the component itself has.
   const Target* find(const eslapi::KUMO* ownView) const;
   std::vector<const Target*> processors() const;
+  /// Who may have something to print: processors, and all that stands beside the platform.
+  std::vector<const Target*> speakers() const;
 
   bool hasDebuggers() const;
   /// Tells everyone who wants to hear of the simulation as a whole; false when there is nobody.
@@ -111,6 +114,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
 
  private:
   void enter(Info info, eslapi::KUMO* debugView);
+  template <class Condition>
+  std::vector<const Target*> select(Condition condition) const;
 
   const std::string simulationName_;
   const std::function<void()> shutdown_;

@@ -31,11 +31,7 @@ void ExecutionPorts::bindKumoExec() {
     engine_.controlTargets().run();
     return KUMO_STATUS_OK;
   });
-  kumoExec_.stop.addBinding([this] {
-    trace("kumoExecPortStop()");
-    engine_.controlTargets().stop();
-    return KUMO_STATUS_OK;
-  });
+  kumoExec_.stop.addBinding([this] { return stop(), KUMO_STATUS_OK; });
   kumoExec_.stepCycle.addBinding([](uint64_t) {
     trace("kumoExecPortStepCycle()");
     return KUMO_STATUS_CmdNotSupported;
@@ -82,6 +78,11 @@ void ExecutionPorts::bindSimExec() {
 }
 
 // ---- What debug views ask for
+
+void ExecutionPorts::stop() {
+  trace("kumoExecPortStop()");
+  engine_.controlTargets().stop();
+}
 
 KUMOReturn_t ExecutionPorts::reset(uint32_t level) {
   trace("kumoExecPortReset(level=%u)", level);

@@ -22,6 +22,8 @@ class ExecutionPorts {
   void tellStopped();
   void tellReset();
 
+  /// As a debugger would stop the simulation.
+  void stop();
   /// Asks whoever controls the simulation to end it, or does so itself when there is nobody.
   void simShutdown();
 

@@ -33,6 +33,23 @@ const Target* findProcessor(const DebugTargets& targets, const std::string& inst
   return nullptr;
 }
 
+/// Does something through a processor's debug view. `work` answers an error text, empty when all went well.
+template <class Work>
+void command(const Target& target, const char* step, const char* title, const char* failure, uint64_t address,
+             Work work) {
+  void* const view = target.debugView;
+  trace("KUMOUtils()");
+  trace("KUMOUtils(if_=%p)", view);
+  trace("assign(if_=%p)", view);
+  const std::string error = work(*target.debugView);
+  if (error.empty()) return;
+  trace("%s(): %p: %s", step, view, error.c_str());
+  trace("getError()");
+  getReportHandler().error(title, "%s at %#llx on target instance %s: %s", failure,
+                           static_cast<unsigned long long>(address),
+                           kt::quote(target.info.instanceName).c_str(), error.c_str());
+}
+
 void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) {
   constexpr const char* kTitle = "memory dump error";
   auto& report = getReportHandler();
@@ -88,14 +105,11 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
                      processors.empty() ? "" : processors[0]->info.instanceName.c_str());
       continue;
     }
-    trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
-          answer(thread.has_value()), thread.value_or(0));
-    const std::string error = setBreakpoint(*target->debugView, address, thread);
-    if (error.empty()) continue;
-    trace("bptSet(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
-    report.error(kTexts.title, "failed to set breakpoint at %#llx on target instance %s: %s",
-                 static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                 error.c_str());
+    command(*target, "bptSet", kTexts.title, "failed to set breakpoint", address, [&](eslapi::KUMO& view) {
+      trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
+            answer(thread.has_value()), thread.value_or(0));
+      return setBreakpoint(view, address, thread);
+    });
   }
 }
 
@@ -121,13 +135,10 @@ void setStartAddresses(const DebugTargets& targets, const std::vector<RunSetting
         report.error(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
       continue;
     }
-    trace("setPC(addr_=%#llx)", static_cast<unsigned long long>(address));
-    const std::string error = setProgramCounter(*target->debugView, address);
-    if (error.empty()) continue;
-    trace("setPC(): %p: %s", static_cast<void*>(target->debugView), error.c_str());
-    report.error(kTexts.title, "failed to set PC at %#llx on target instance %s: %s",
-                 static_cast<unsigned long long>(address), kt::quote(target->info.instanceName).c_str(),
-                 error.c_str());
+    command(*target, "setPC", kTexts.title, "failed to set PC", address, [&](eslapi::KUMO& view) {
+      trace("setPC(addr_=%#llx)", static_cast<unsigned long long>(address));
+      return setProgramCounter(view, address);
+    });
   }
 }
 

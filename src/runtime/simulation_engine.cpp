@@ -223,7 +223,7 @@ void SimulationEngine::init() {
   attachConsole();
   // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
   // when a debugger is expected, the simulation pauses before its first step.
-  controlTargets_.stop();
+  ports_.stop();
   announce(SimulationPhase::EndOfElaboration);
   printListings();
 }
@@ -388,14 +388,14 @@ bool SimulationEngine::breathe() {
 
 void SimulationEngine::notify_running() {
   trace("notify_running()");
-  sorel_->timeChanged(true);
   ports_.tellRunning();
+  sorel_->timeChanged(true);
 }
 
 void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
-  sorel_->timeChanged(false);
   ports_.tellStopped();
+  sorel_->timeChanged(false);
   // Without anybody who could let it run again, a stopped simulation is over.
   if (debugEnabled_ || targets_.hasDebuggers()) return;
   constexpr const char* kTitle = "Simulation is stopping. Reason";
@@ -440,7 +440,7 @@ void SimulationEngine::message(const std::string& text, int severity) {
 void SimulationEngine::attachConsole() {
   console_ = std::make_unique<TargetConsole>();
   constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});
-  for (const auto* target : targets_.processors()) {  // nobody else runs a program that prints
+  for (const auto* target : targets_.speakers()) {
     const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), events.data());
     if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
       getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
@@ -449,7 +449,7 @@ void SimulationEngine::attachConsole() {
 
 void SimulationEngine::detachConsole() {
   if (!console_) return;
-  for (const auto* target : targets_.processors()) target->debugView->KUMOXfaceRemoveCallback(console_.get());
+  for (const auto* target : targets_.speakers()) target->debugView->KUMOXfaceRemoveCallback(console_.get());
   console_.reset();
 }
 

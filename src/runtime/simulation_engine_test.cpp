@@ -251,6 +251,7 @@ TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
   const auto properties = client.call<std::map<std::string, sorel::SorelValue>>(
       find("component.board.other").instId, "instance_getProperties");
   EXPECT_EQ(properties.at("componentName").toString(), "Other") << "though it stands in another place now";
+  engine().targets().unregisterTarget("lab.other");
 }
 
 /// Lets the simulation run from its first pause to another, and ends it there.

@@ -353,7 +353,8 @@ std::unique_ptr<kt::v1_scheduler::ThreadSignal> scheduler_mapping::createThreadS
 std::unique_ptr<kt::v1_scheduler::SchedulerThread> scheduler_mapping::createThread(
     const std::string& name, SchedulerRunnable& runnable) {
   if (traces_(Traces::Threads)) {
-    trace("createThread(name=%s, runnable=%s)", name.c_str(), runnable.getName().c_str());
+    const std::string body = runnable.getName();
+    trace("createThread(name=%s, runnable=%s)", name.c_str(), body.empty() ? "(NULL)" : body.c_str());
   }
   return std::make_unique<Thread>(*this, name, runnable);
 }
