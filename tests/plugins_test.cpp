@@ -53,6 +53,12 @@ TEST(Plugins, CanSpeakSorel) {
   EXPECT_EQ(good.errors, "");
   const auto silent = run({"--plugin", "|times=0|" + greeter, "firmware/hello.elf"});
   EXPECT_EQ(silent.errors, "Warning: sorel_greeter.times: It will say nothing\n");
+  for (const std::string times : {"often", "4"}) {
+    const auto wrong = run({"--plugin", "|times=" + times + "|" + greeter, "firmware/hello.elf"});
+    EXPECT_TRUE(has(wrong.output, "'sorel_greeter.times': invalid parameter value: '" + times + "'"))
+        << wrong.output;
+    EXPECT_TRUE(has(wrong.output, "Hi from sorel_greeter\n")) << wrong.output;
+  }
 }
 
 TEST(Plugins, CountWhatAllProcessorsDo) {

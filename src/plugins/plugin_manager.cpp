@@ -131,18 +131,19 @@ std::string nameOf(eslapi::KUMOReturn_t status) {
 template <class Step>
 bool PluginManager::attempt(const char* doing, const std::string& file, Step step) {
   std::string reason = "unknown exception";
-  std::string start = "When " + std::string(doing) + " plugin \"" + file + "\":\n";
+  bool isComplete = false;
   try {
     step();
     return true;
   } catch (const Failure& failure) {
     reason = failure.what();
-    start.clear();
+    isComplete = true;
   } catch (const std::exception& error) {
     reason = error.what();
   } catch (...) {
   }
-  std::cerr << start << reason << std::endl;
+  if (!isComplete) std::cerr << "When " << doing << " plugin \"" << file << "\":\n";
+  std::cerr << reason << std::endl;
   ++failures_;
   return false;
 }
@@ -158,9 +159,11 @@ void PluginManager::loadFromEnvironment() {
 }
 
 void PluginManager::load(const std::string& text, const Settings& settings) {
-  attempt("loading", text, [&] {
-    if (areMade_) throw std::runtime_error("It comes too late: the others have been made already.");
+  std::string file = text;
+  attempt("loading", file, [&] {
     Request request(text);
+    file = request.file;
+    if (areMade_) throw std::runtime_error("It comes too late: the others have been made already.");
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
@@ -304,9 +307,9 @@ void PluginManager::instantiate(Plugin& plugin) {
   }
   plugin.instance = eslapi::obtain<QTR::v0::PluginInstance>(instance);
   if (!plugin.instance) {
-    throw std::runtime_error(
-        "Plugin does not implement PluginInstance interface of at least revision 0.\n"
-        "Please update the plugin to a newer version.");
+    throw Failure("Plugin \"" + plugin.file +
+                  "\" does not implement PluginInstance interface of at least revision 1.\n"
+                  "Please update the plugin to a newer version.");
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "debug/sorel/instantiation.h"
 #include "debug/sorel/parameter_text.h"
+#include "runtime/report_handler.h"
 
 namespace scx {
 
@@ -17,6 +18,15 @@ namespace {
 bool isText(const ResourceInfo& parameter) {
   return parameter.isString() || parameter.type == "numericFp" || !parameter.enums.empty() ||
          parameter.bitWidth > 64;
+}
+
+/// What the text stands for; nothing when that doesn't suit the parameter.
+std::optional<SorelValue> valueOf(const std::string& text, const ResourceInfo& parameter) {
+  const auto value = parameterValueFromText(text, parameter);
+  if (!value) return {};
+  InstantiationResult check;
+  InstantiationContext(check, {parameter}, {{parameter.name, *value}}, parameter.name);
+  return check.success ? value : std::nullopt;
 }
 
 int64_t firstOf(const Words& words) { return words.empty() ? 0 : static_cast<int64_t>(words[0]); }
@@ -72,13 +82,17 @@ eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, u
   std::vector<InstantiationParameterValue> given;
   for (const auto& value : std::span(values, count)) {
     const ResourceInfo& parameter = parameters_.at(value.parameterID);
-    const std::string text = value.stringValue.str();
     if (!isText(parameter)) {
       given.push_back({parameter.name, Words{static_cast<uint64_t>(value.intValue)}});
-    } else {
-      const auto converted = parameterValueFromText(text, parameter);
-      if (!converted) throw std::runtime_error(parameter.name + " can't be \"" + text + "\"");
+      continue;
+    }
+    const std::string text = value.stringValue.str();
+    if (const auto converted = valueOf(text, parameter)) {
       given.push_back({parameter.name, *converted});
+    } else {
+      getReportHandler().warning("parameter error",
+                                 "'%s.%s': invalid parameter value: '%s', default value will be used instead",
+                                 instanceName, parameter.name.c_str(), text.c_str());
     }
   }
   for (const uint64_t maker : makers_) {

@@ -25,7 +25,10 @@ struct Program {
 
 const std::vector<ResourceInfo> parameters{
     {.name = "greeting", .type = "string", .parameterInfo = ParameterInfo{.defaultString = "Hi"}},
-    {.name = "times", .bitWidth = 8, .parameterInfo = ParameterInfo{{1}, "", {0}, {3}}}};
+    {.name = "times",
+     .bitWidth = 8,
+     .enums = {{uint64_t{3}, "thrice", ""}},
+     .parameterInfo = ParameterInfo{{1}, "", {0}, {3}}}};
 
 SorelValue instantiate(const ObjectReader& args) {
   std::vector<InstantiationParameterValue> values;
