@@ -2,13 +2,11 @@
 
 #ifdef __x86_64__
 
-#include <asmjit/x86.h>
-
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstddef>
-#include <functional>
+
+#include "host_registers.h"
 
 namespace pexim {
 namespace {
@@ -17,24 +15,9 @@ using asmjit::Imm;
 using asmjit::Label;
 using asmjit::Operand;
 using asmjit::x86::CondCode;
-using asmjit::x86::Gp;
-using asmjit::x86::Mem;
 using Op = Core::Op;
 using enum Operation;
-namespace x86 = asmjit::x86;
 namespace Inst = x86::Inst;
-
-// Where handlers get their arguments, and where the code keeps them.
-constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
-             kContextArgument = x86::rcx;
-constexpr Gp kMemory = x86::rsi, kRemaining = x86::r8;
-// What lies below the stack pointer no signal handler touches.
-const Mem kContext = x86::qword_ptr(x86::rsp, -8), kSavedHome = x86::dword_ptr(x86::rsp, -12);
-// For values that the next operation no longer needs.
-constexpr Gp kA = x86::eax, kC = x86::ecx;
-// For the target's registers that the code uses most; the others stay in the core.
-constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
-                         x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
 
 constexpr CondCode conditionOf(Operation o) {
   switch (o) {
@@ -65,15 +48,14 @@ constexpr CondCode conditionOf(Operation o) {
 ///                              jg loop         as long as cycles remain
 ///
 /// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
-class Writer {
+class Writer final : HostRegisters {
  public:
   Writer(const Core& core, const Core::Context& context, const Piece& piece, asmjit::CodeHolder& code)
-      : core_(core), context_(context), piece_(piece), to_(&code) {
+      : HostRegisters(core, piece, code), context_(context), piece_(piece) {
     for (size_t i = 0; i < piece.blocks().size(); ++i) labels_.push_back({to_.newLabel(), to_.newLabel()});
   }
 
   void write() {
-    chooseHomes();
     const Label enter = to_.newLabel();
     for (const BlockLabels& labels : labels_) {
       to_.bind(labels.entry);
@@ -84,8 +66,7 @@ class Writer {
     to_.mov(kRemaining, kRemainingArgument);
     to_.mov(kContext, kContextArgument);
     to_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
-    for (int number = 1; number < 32; ++number)
-      if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
+    loadAll();
     to_.jmp(kA.r64());
     for (const Piece::Block& block : piece_.blocks()) {
       to_.bind(startOf(block));
@@ -123,56 +104,15 @@ class Writer {
     return labels_[&block - piece_.blocks().data()].start;
   }
 
-  // Registers.
-
-  void chooseHomes() {
-    const std::array<int, 33> weights = piece_.registerWeights();
-    std::vector<int> used;
-    for (int number = 0; number < 33; ++number)
-      if (weights[number]) used.push_back(number);
-    std::ranges::stable_sort(used, std::greater(), [&](int number) { return weights[number]; });
-    for (size_t i = 0; i < std::min(std::size(kHomes), used.size()); ++i) homes_[used[i]] = kHomes[i];
-  }
-
-  Mem inCore(int number) const {
-    const auto offset =
-        reinterpret_cast<const char*>(&core_.x[number]) - reinterpret_cast<const char*>(&core_);
-    return x86::dword_ptr(kCore, offset);
-  }
-  Operand value(int number) const {
-    if (number == 0) return Imm(0);
-    return homes_[number].isValid() ? Operand(homes_[number]) : Operand(inCore(number));
-  }
   /// The second operand of a computation or a branch.
   Operand second(const Op& op) const {
     return isImmediate(op.operation) ? Operand(Imm(op.immediate)) : value(op.rs2);
   }
-  void load(const Gp& to, int number) {
-    if (to != homes_[number]) to_.emit(Inst::kIdMov, to, value(number));
-  }
-  /// A register that has the value, `other` if it has none of its own.
-  Gp inRegister(int number, const Gp& other) {
-    if (homes_[number].isValid()) return homes_[number];
-    load(other, number);
-    return other;
-  }
-  /// Where to compute what goes to a register of the target; set() completes it.
-  Gp place(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
-  void set(int number, const Gp& result) {
-    if (!homes_[number].isValid())
-      to_.mov(inCore(number), result);
-    else if (result != homes_[number])
-      to_.mov(homes_[number], result);
-  }
-
-  // Operations.
 
   void write(const Op& op) {
-    if (writesResult(op.operation)) isWritten_[op.rd] = true;
     switch (op.operation) {
       case lui:
-        to_.emit(Inst::kIdMov, homes_[op.rd].isValid() ? Operand(homes_[op.rd]) : Operand(inCore(op.rd)),
-                 Imm(op.immediate));
+        to_.emit(Inst::kIdMov, value(op.rd), Imm(op.immediate));
         return;
       case add:
         if (op.rs1 == 0) return set(op.rd, inRegister(op.rs2, kA));
@@ -494,23 +434,18 @@ class Writer {
       to_.jmp(leave_);
     }
     to_.bind(leave_);
-    for (int number = 1; number < 32; ++number)
-      if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
+    storeAll();
     to_.mov(kContextArgument, kContext);
     to_.mov(kRemainingArgument, kRemaining);
     to_.jmp(kA.r64());
   }
 
-  const Core& core_;
   const Core::Context& context_;
   const Piece& piece_;
-  x86::Assembler to_;
   const Label leave_ = to_.newLabel();  // behind which the registers go back to the core
   std::vector<BlockLabels> labels_;
   std::vector<OtherAccess> otherAccesses_;
   std::vector<Exit> exits_;
-  std::array<Gp, 33> homes_;
-  std::array<bool, 33> isWritten_{};
 };
 
 /// An instruction that can't be written is missing in the code.

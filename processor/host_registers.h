@@ -1,0 +1,58 @@
+// Where translated code has the target's registers: those that it uses most in registers of the host, the
+// others in the core.
+#pragma once
+
+#ifdef __x86_64__
+
+#include <asmjit/x86.h>
+
+#include <array>
+
+#include "piece.h"
+
+namespace pexim {
+
+namespace x86 = asmjit::x86;
+using x86::Gp;
+using x86::Mem;
+
+// Where handlers get their arguments, and where the code keeps them.
+constexpr Gp kCore = x86::rdi, kOpArgument = x86::rsi, kRemainingArgument = x86::rdx,
+             kContextArgument = x86::rcx;
+constexpr Gp kMemory = x86::rsi, kRemaining = x86::r8;
+// What lies below the stack pointer no signal handler touches.
+const Mem kContext = x86::qword_ptr(x86::rsp, -8), kSavedHome = x86::dword_ptr(x86::rsp, -12);
+// For values that the next operation no longer needs.
+constexpr Gp kA = x86::eax, kC = x86::ecx;
+// All others are homes of the target's.
+constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
+                         x86::r12d, x86::r13d, x86::r14d, x86::r15d, x86::edx};
+
+class HostRegisters {
+ protected:
+  HostRegisters(const Core& core, const Piece& piece, asmjit::CodeHolder& code);
+
+  void loadAll();
+  /// Gives back what has changed.
+  void storeAll();
+
+  Mem inCore(int number) const;
+  asmjit::Operand value(int number) const;
+  void load(const Gp& to, int number);
+  /// A register that has the value, `other` if it has none of its own.
+  Gp inRegister(int number, const Gp& other);
+  /// Where to compute what goes to a register of the target; set() completes it.
+  Gp place(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
+  void set(int number, const Gp& result);
+
+  const Core& core_;
+  x86::Assembler to_;
+  std::array<Gp, 33> homes_;
+
+ private:
+  std::array<bool, 33> isWritten_{};
+};
+
+}  // namespace pexim
+
+#endif
