@@ -289,14 +289,17 @@ void Processor::sleep() {
   if (core.cycles() >= nextStepEnd().cycle) endStep();
 }
 
-void Processor::runQuantum() {
-  // Quanta in which nothing else is due pass in one go.
-  constexpr uint64_t most = 32;
+/// The cycle at which the core has to let others go on: one beyond the next event, when all that follows from
+/// it has happened. One short of it would leave the event behind until the next quantum ends.
+uint64_t Processor::quantumEnd() const {
+  constexpr uint64_t most = 32;  // quanta that pass in one go when nothing else is due
   const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
-  // A cycle beyond the next event: one short of it would leave the event behind until the next quantum ends.
-  const uint64_t budget = cyclesIn(std::max(scheduler_.getNextSyncPoint(), alone)) + 1;
-  followedCycle_ = core.cycles();
-  mayLead_ = cyclesIn(scheduler_.getMinSyncLatency());
+  const uint64_t end = scheduler_.getCurrentTime() + std::max(scheduler_.getNextSyncPoint(), alone);
+  return clockCycle_ + cyclesIn(end - clockTime_) + 1;
+}
+
+void Processor::runQuantum() {
+  const uint64_t budget = quantumEnd() - core.cycles();
   const StepEnd end = nextStepEnd();
   const uint64_t left = std::min(end.cycle - core.cycles(), end.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && end.instruction != kNever);
@@ -397,7 +400,7 @@ void Processor::setClock(FrequencySource* source) {
 
 void Processor::followClock() {
   catchUp();
-  clockTime_ = scheduler_.getCurrentTime();
+  clockTime_ = kt::timeOfCaller(scheduler_);
   clockCycle_ = core.cycles();
   frequency_ = clock_ ? clock_->getFrequency() : 0;
   const uint64_t period = kt::cyclesToTicks(1, frequency_, scheduler_), many = uint64_t{1} << 40;
@@ -427,7 +430,7 @@ uint64_t Processor::cyclesIn(uint64_t ticks) const {
 }
 
 void Processor::wakeUp() {
-  if (wake_) wake_->notify();
+  if (wake_ && !isExecuting_) wake_->notify();
 }
 
 // The board's signals.
@@ -472,7 +475,6 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   core.reset(vector_);
-  ++resets_;
   firstInstruction_ = core.instructions();
   ended_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
@@ -513,32 +515,6 @@ void Processor::invalidateRange(tq::Range addresses) {
   if (addresses.first > 0xffffffff) return;
   bus.forgetRoutes();
   core.invalidateBus(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
-}
-
-/// What software starts in a device counts from simulated time, which the core has left behind. False when
-/// the core was reset on the way.
-bool Processor::letTimeFollow() {
-  if (core.cycles() - followedCycle_ <= mayLead_) return true;
-  const uint32_t resets = resets_;
-  followedCycle_ = core.cycles();
-  kt::letTimeFollow(scheduler_);
-  return resets == resets_;
-}
-
-Outcome Processor::transfer(Access& access) {
-  return access.kind == Access::Kind::Write ? write(access) : bus.transfer(access);
-}
-
-Outcome Processor::write(Access& access) {
-  if (!letTimeFollow()) return Outcome::Abandoned;
-  const Outcome outcome = bus.transfer(access);
-  // A write may have set off an event that is due before the core's quantum ends. A cycle later all that
-  // follows from it has happened.
-  if (frequency_ > 0) {
-    const uint64_t due = scheduler_.getCurrentTime() + scheduler_.getNextSyncPoint();
-    core.runUntil(clockCycle_ + cyclesIn(due - clockTime_) + 1);
-  }
-  return outcome;
 }
 
 }  // namespace pexim

@@ -83,11 +83,13 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void threadProc() override;
   bool stopRequest() override;
   void clearStopRequest() override { pauseRequested_ = false; }
+  void breakQuantum(uint64_t) override { core.runUntil(quantumEnd()); }
   std::optional<uint64_t> getThreadProperty(kt::v1_scheduler::ThreadProperty property) const override;
   bool canRun() const;
   void tellPowerUnit();
   void sleep();
   void runQuantum();
+  uint64_t quantumEnd() const;
   StepEnd nextStepEnd() const;
   void endStep();
   void lockUp();
@@ -100,7 +102,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void notifyFrequencySourceDestroyed(kt::v1_scheduler::FrequencySource&) override { setClock(nullptr); }
   void followClock();
   void catchUp();
-  bool letTimeFollow();
   uint64_t timeOf(uint64_t cycle) const;
   uint64_t cyclesIn(uint64_t ticks) const;
 
@@ -119,8 +120,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   // What the core asks for.
   void invalidateRange(tq::Range addresses) override;
-  Outcome transfer(Access& access) override;
-  [[gnu::noinline]] Outcome write(Access& access);  // or reads would pay for it, too
+  Outcome transfer(Access& access) override { return bus.transfer(access); }
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
   bool semihostingCall() override { return semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
@@ -155,9 +155,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
-  uint64_t followedCycle_ = 0;  // as far as simulated time has come in this quantum
-  uint64_t mayLead_ = 0;        // cycles by which the core may be ahead of a device that it writes to
-  uint32_t resets_ = 0;
   uint64_t firstInstruction_ = 0;  // the count of instructions at the last of them
   uint32_t activity_ = 0;          // as the power unit knows it
   bool isOff_ = false;             // switched off in its sleep

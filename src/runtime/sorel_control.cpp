@@ -32,7 +32,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
   time_.stop = [this] { return engine_.controlTargets().stop(), E_ok; };
   time_.get = [this](SimulationTimeObject& time) {
     const auto& scheduler = engine_.scheduler();
-    time = {scheduler.getCurrentTime(), static_cast<uint64_t>(std::llround(1 / scheduler.getTickPeriod())),
+    time = {kt::timeOfCaller(scheduler), static_cast<uint64_t>(std::llround(1 / scheduler.getTickPeriod())),
             engine_.controller().is_running()};
     return E_ok;
   };

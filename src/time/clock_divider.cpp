@@ -88,7 +88,7 @@ void ClockDivider::setRate(uint64_t mul, uint64_t div) {
   }
   mul_ = mul;
   div_ = div;
-  if (tracing_) rateEvent_.fire(scheduler_.getCurrentTime(), mul, div);
+  if (tracing_) rateEvent_.fire(timeOfCaller(scheduler_), mul, div);
   output_.setRatio(static_cast<double>(mul) / static_cast<double>(div));
 }
 
@@ -107,7 +107,7 @@ void ClockDivider::traceFrequency() {
   if (!tracing_ || !output_.hasParent()) return;
   // The last field is named the wrong way round, and listeners know it so: it is true while the input is
   // valid.
-  frequencyEvent_.fire(scheduler_.getCurrentTime(), static_cast<uint64_t>(output_.getInputFrequency()),
+  frequencyEvent_.fire(timeOfCaller(scheduler_), static_cast<uint64_t>(output_.getInputFrequency()),
                        static_cast<uint64_t>(output_.getFrequency()), output_.isValid());
 }
 

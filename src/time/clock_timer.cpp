@@ -45,7 +45,6 @@ void CycleTimer::cancel() {
 }
 
 uint64_t CycleTimer::remaining() const {
-  letTimeFollow(scheduler_);
   return waiting_ ? left_ : left_ + ticksToCycles(timer_->remaining(), frequency_, scheduler_);
 }
 
@@ -72,7 +71,7 @@ uint64_t CycleTimer::takeStep() {
 
 void CycleTimer::followClock() {
   if (clock_->getFrequency() == frequency_ && !waiting_) return;
-  const uint64_t cycles = remaining();  // time may pass: the timer may expire, the clock change again
+  const uint64_t cycles = remaining();
   const bool wasSet = isSet();
   frequency_ = clock_->getFrequency();
   constexpr uint64_t longest = uint64_t{1} << 62;  // in ticks, so that the conversion has room

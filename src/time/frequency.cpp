@@ -59,19 +59,11 @@ void FrequencyMultiplier::notifyFrequencySourceDestroyed(v1_scheduler::Frequency
   recompute();
 }
 
-void letTimeFollow(v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
-  const v1_scheduler::SchedulerThread* thread = scheduler.getCurrentThread();
-  if (!thread) return;
-  const auto lead = thread->getRunnable().getThreadProperty(v1_scheduler::ThreadProperty::LocalTime);
-  if (lead.value_or(0) > scheduler.getMinSyncLatency()) scheduler.wait(*lead);
-}
-
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
                 v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
   output.rateInHz.addBinding([&source] { return source.getFrequency(); });
   output.currentTicks.addBinding([&source, &scheduler] {
-    letTimeFollow(scheduler);
-    return ticksToCycles(scheduler.getCurrentTime(), source.getFrequency(), scheduler);
+    return ticksToCycles(timeOfCaller(scheduler), source.getFrequency(), scheduler);
   });
   output.portConnectionChanging().addBinding([&output] { output.setClock(nullptr); });
   output.portConnectionChanged().addBinding([&output, &source] { output.setClock(&source); });

@@ -84,10 +84,6 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
   bool valid_ = false;
 };
 
-/// What a device tells of the time must be right for the thread that asks, which may have run ahead: lets
-/// simulated time come as far.
-void letTimeFollow(v1_scheduler::SchedulerInterfaceForComponents& scheduler);
-
 /// Offers a source on a clock output: whoever is or will be connected is told of it.
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
                 v1_scheduler::SchedulerInterfaceForComponents& scheduler);

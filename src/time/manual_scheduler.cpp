@@ -111,8 +111,9 @@ v1_scheduler::SchedulerThread* ManualScheduler::getCurrentThread() const { retur
 
 void ManualScheduler::wait(uint64_t ticks) {
   if (!current_) return advance(ticks);
-  current_->wakeAfter(ticks);
-  current_->sleep();
+  Thread& thread = *std::exchange(current_, nullptr);  // it waits from simulated time on
+  thread.wakeAfter(ticks);
+  thread.sleep();
 }
 
 void ManualScheduler::wait(v1_scheduler::ThreadSignal& signal) {

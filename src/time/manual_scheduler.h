@@ -49,6 +49,7 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   class Signal;
 
   uint64_t now() const override { return now_; }
+  uint64_t callersTime() const override { return timeOfCaller(*this); }
   void expireAt(std::optional<uint64_t> time) override { next_ = time; }
 
   uint64_t now_ = 0;

@@ -22,6 +22,13 @@ long double ticksPerSecond(const v1_scheduler::SchedulerInterfaceForComponents& 
 
 }  // namespace
 
+uint64_t timeOfCaller(const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
+  const v1_scheduler::SchedulerThread* thread = scheduler.getCurrentThread();
+  const auto lead = thread ? thread->getRunnable().getThreadProperty(v1_scheduler::ThreadProperty::LocalTime)
+                           : std::nullopt;
+  return scheduler.getCurrentTime() + lead.value_or(0);
+}
+
 uint64_t secondsToTicks(double seconds, const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
   return nearest(seconds * ticksPerSecond(scheduler));
 }

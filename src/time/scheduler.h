@@ -55,7 +55,8 @@ class SchedulerRunnable {
   virtual std::string getName() const { return {}; }
   /// Runs once, on a stack of its own; it lets simulated time pass by calling the scheduler's wait().
   virtual void threadProc() = 0;
-  /// The current quantum shall end after so many ticks of the thread's clock.
+  /// The thread has set something off that may be due in its current quantum, which shall end after so many
+  /// ticks of its clock.
   virtual void breakQuantum(uint64_t) {}
   /// The simulation shall pause. True: this thread calls stopAcknowledge() itself as soon as it can. Only
   /// sets a flag.
@@ -86,7 +87,7 @@ class ThreadSignal {
   virtual void notify() = 0;
 };
 
-/// Calls back at a simulated time.
+/// Calls back at a simulated time. For a thread that runs ahead of it, the ticks count from its own time.
 class Timer {
  public:
   virtual ~Timer() = default;
@@ -148,6 +149,9 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
 }  // namespace kt::v1_scheduler
 
 namespace kt {
+
+/// The present time of the calling thread, which may have run ahead of simulated time.
+uint64_t timeOfCaller(const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 
 // Between scheduler ticks, seconds and cycles of a clock, to the nearest whole number. What doesn't fit into
 // 64 bits gives the largest number.

@@ -21,11 +21,15 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
 
   const std::string& getName() const override { return name_; }
   bool isSet() const override { return node_.empty(); }
-  uint64_t remaining() const override { return isSet() ? due_ - queue_.now() : 0; }
+  uint64_t remaining() const override {
+    if (!isSet()) return 0;
+    const uint64_t now = queue_.callersTime();  // who has run ahead may have overtaken the expiry
+    return due_ > now ? due_ - now : 1;
+  }
 
   void set(uint64_t ticks) override {
     take();
-    const uint64_t now = queue_.now();
+    const uint64_t now = queue_.callersTime();
     due_ = now + std::min(ticks, UINT64_MAX - now);  // the end of time, which never comes
     order_ = queue_.settings_++;
     queue_.pending_.insert(std::move(node_));

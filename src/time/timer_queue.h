@@ -20,6 +20,8 @@ class TimerQueue {
 
  protected:
   virtual uint64_t now() const = 0;
+  /// What the ticks of a timer count from.
+  virtual uint64_t callersTime() const = 0;
   /// Asks for a call of `expire` at this time and at no other; without a time, for none.
   virtual void expireAt(std::optional<uint64_t> time) = 0;
 

@@ -1,5 +1,4 @@
-// The board's clocks and timers agree with the processor's own clock to a microsecond or so, however short
-// the time is. Prints what doesn't; the exit code counts it.
+// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what doesn't; the exit code counts it.
 
 #include <stdio.h>
 
@@ -21,7 +20,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
 }
 
 static void expect(const char* what, uint32_t measured, uint32_t cycles) {
-  if (measured + CORE_CLOCK / 1000000 >= cycles && measured <= cycles + 75) return;
+  if (measured + 1 >= cycles && measured <= cycles + 40) return;
   printf("%s: %lu cycles in place of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
   ++faults;
 }

@@ -102,6 +102,16 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     setQuantum(ThreadProperty::BreakQuantum, ticks);
   }
 
+  /// The same in the middle of a quantum.
+  void breakQuantum() {
+    const uint64_t ticks = scheduler_.getNextSyncPoint(), cycles = cyclesIn(ticks);
+    if (traces(Traces::Threads)) {
+      threadTrace("break_quantum(%.9fs) name=%s: runnable->breakQuantum(ticks=%llu)", seconds(ticks),
+                  name_.c_str(), Number{cycles});
+    }
+    runnable_.breakQuantum(cycles);
+  }
+
  private:
   bool traces(Traces::Group group) const { return scheduler_.traces_(group); }
   double seconds(uint64_t ticks) const { return static_cast<double>(ticks) * scheduler_.tickPeriod_; }
@@ -117,12 +127,16 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
 
   /// The quantum is a length of time, which the thread counts in cycles of its own clock: in those that it
   /// touches.
-  void setQuantum(ThreadProperty which, uint64_t ticks) {
+  uint64_t cyclesIn(uint64_t ticks) const {
     const double exact = static_cast<double>(ticks) * cyclesPerTick_;
     const auto whole = static_cast<uint64_t>(exact);
     const uint64_t cycles =
         whole + (exact - static_cast<double>(whole) > 1e-6);  // more than an error of rounding
-    const uint64_t quantum = ticks ? std::max<uint64_t>(1, cycles) : 0;
+    return ticks ? std::max<uint64_t>(1, cycles) : 0;
+  }
+
+  void setQuantum(ThreadProperty which, uint64_t ticks) {
+    const uint64_t quantum = cyclesIn(ticks);
     if (traces(Traces::Threads)) {
       const bool isDefault = which == ThreadProperty::DefaultQuantumSize;
       threadTrace("%s(%.9fs) name=%s: runnable->setThreadProperty(%s, ticks=%llu)",
@@ -181,15 +195,13 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
   bool running_ = false;
 };
 
-/// A timer as a thread sees it that runs ahead of simulated time: what it sets expires that much later. It
-/// also traces its calls; without either wish, components get the bare timer.
-class scheduler_mapping::ThreadsTimer final : public kt::v1_scheduler::Timer {
+/// A timer that traces its calls; without that wish, components get the bare timer.
+class scheduler_mapping::TracedTimer final : public kt::v1_scheduler::Timer {
  public:
-  ThreadsTimer(const scheduler_mapping& scheduler, std::unique_ptr<Timer> timer)
+  TracedTimer(const scheduler_mapping& scheduler, std::unique_ptr<Timer> timer)
       : scheduler_(scheduler), timer_(std::move(timer)) {}
 
-  ~ThreadsTimer() override {
-    if (!traces()) return;
+  ~TracedTimer() override {
     timerTrace("~scheduler_mapping_Timer() name=%s", getName().c_str());
     trace("remove_timer()");
   }
@@ -197,34 +209,27 @@ class scheduler_mapping::ThreadsTimer final : public kt::v1_scheduler::Timer {
   const std::string& getName() const override { return timer_->getName(); }
   bool isSet() const override {
     const bool isSet = timer_->isSet();
-    if (traces()) {
-      timerTrace("isSet()=%d name=%s (timer_interval=%llu)", isSet, getName().c_str(),
-                 Number{timer_->remaining()});
-    }
+    timerTrace("isSet()=%d name=%s (timer_interval=%llu)", isSet, getName().c_str(),
+               Number{timer_->remaining()});
     return isSet;
   }
 
   void set(uint64_t ticks) override {
-    if (traces()) timerTrace("set(ticks=%llu)=1 name=%s", Number{ticks}, getName().c_str());
-    timer_->set(ticks + scheduler_.getLocalTime());
+    timerTrace("set(ticks=%llu)=1 name=%s", Number{ticks}, getName().c_str());
+    timer_->set(ticks);
   }
   void cancel() override {
-    if (traces()) timerTrace("cancel() name=%s", getName().c_str());
+    timerTrace("cancel() name=%s", getName().c_str());
     timer_->cancel();
   }
   uint64_t remaining() const override {
-    const uint64_t whole = timer_->remaining();
-    const uint64_t left = whole - std::min(whole, scheduler_.getLocalTime());
-    if (traces()) {
-      timerTrace("remaining()=%llu name=%s current=%llu", Number{left}, getName().c_str(),
-                 Number{scheduler_.getCurrentTime()});
-    }
+    const uint64_t left = timer_->remaining();
+    timerTrace("remaining()=%llu name=%s current=%llu", Number{left}, getName().c_str(),
+               Number{scheduler_.getCurrentTime()});
     return left;
   }
 
  private:
-  bool traces() const { return scheduler_.traces_(Traces::Timers); }
-
   const scheduler_mapping& scheduler_;
   const std::unique_ptr<Timer> timer_;
 };
@@ -245,7 +250,13 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
     if (scheduler_.traces_(Traces::Signals)) signalTrace("notify() name=%s", name_.c_str());
     if (!sc_core::sc_is_running()) return;  // before the simulation nobody can wait
     if (scheduler_.traces_(Traces::SystemC)) eventTrace("notify('thread_signal'): sc_event::notify()");
-    event.notify();
+    // Who waits goes on at the time of the thread that notifies.
+    if (const uint64_t lead = scheduler_.callersTime() - scheduler_.now()) {
+      event.notify(sc_core::sc_time::from_value(lead));
+    } else {
+      event.notify();
+    }
+    scheduler_.breakQuantum();
   }
 
   sc_core::sc_event event;
@@ -301,7 +312,6 @@ class scheduler_mapping::StopRequest final : public SchedulerRunnable {
 scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
     : controller_(controller),
       setsQuanta_(isOne("QUARNEL_DISABLE_TA")),
-      timersUseLocalTime_(!setsQuanta_ && isOne("QN_SCX_ENABLE_TIMER_LOCAL_TIME")),
       tickPeriod_(sc_core::sc_time::from_value(1).to_seconds()),
       wakeUp_(std::make_unique<WakeUp>()),
       stop_(std::make_unique<StopRequest>(traces_)) {
@@ -316,6 +326,12 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
     if (isNews && traces_(Traces::Callbacks)) trace("addCallback(): setting pending_callbacks...");
   });
   wakeUp_->raise();  // for what was queued before
+
+  sc_core::sc_spawn_options expiry;
+  expiry.spawn_method();
+  expiry.dont_initialize();
+  expiry.set_sensitivity(&timersEvent_);
+  sc_core::sc_spawn([this] { expire(); }, sc_core::sc_gen_unique_name("timers"), &expiry);
 
   sc_core::sc_spawn_options options;
   options.set_stack_size(8 << 20);  // a debugger's calls run here, with everything that they call
@@ -338,10 +354,24 @@ std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: leave", name.c_str());
     return next;
   };
-  auto timer = timers_.create(name, std::move(fenced));
-  if (!timersUseLocalTime_ && !traces_(Traces::Timers)) return timer;
-  if (traces_(Traces::Timers)) timerTrace("scheduler_mapping_Timer() name=%s", name.c_str());
-  return std::make_unique<ThreadsTimer>(*this, std::move(timer));
+  auto timer = create(name, std::move(fenced));
+  if (!traces_(Traces::Timers)) return timer;
+  timerTrace("scheduler_mapping_Timer() name=%s", name.c_str());
+  return std::make_unique<TracedTimer>(*this, std::move(timer));
+}
+
+void scheduler_mapping::expireAt(std::optional<uint64_t> time) {
+  timersEvent_.cancel();
+  if (!time) {
+    if (traces_(Traces::SystemC)) eventTrace("notify('timer_loop_event'): sc_event::cancel()");
+    return;
+  }
+  const uint64_t ticks = *time - now();
+  if (traces_(Traces::SystemC)) {
+    eventTrace("notify('timer_loop_event'): sc_event::notify(%llu)", Number{ticks});
+  }
+  timersEvent_.notify(sc_core::sc_time::from_value(ticks));  // 0 is the next delta cycle
+  breakQuantum();
 }
 
 std::unique_ptr<kt::v1_scheduler::ThreadSignal> scheduler_mapping::createThreadSignal(
@@ -433,9 +463,8 @@ uint64_t scheduler_mapping::getTimeToNextEvent() const {
   return isDue ? next.value() - getCurrentTime() : std::numeric_limits<uint64_t>::max();
 }
 
-uint64_t scheduler_mapping::getLocalTime() const {
-  if (!timersUseLocalTime_) return 0;
-  return current_ ? current_->getRunnable().getThreadProperty(ThreadProperty::LocalTime).value_or(0) : 0;
+void scheduler_mapping::breakQuantum() const {
+  if (current_) current_->breakQuantum();
 }
 
 void scheduler_mapping::stopRequest() {

@@ -8,14 +8,15 @@
 #include <systemc>
 
 #include "runtime/scheduler/support.h"
-#include "runtime/scheduler/timers.h"
 #include "time/scheduler.h"
+#include "time/timer_queue.h"
 
 namespace scx {
 
 class scx_simcontrol_if;
 
-class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForComponents {
+class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForComponents,
+                                private kt::TimerQueue {
  public:
   /// Made before elaboration ends, and before every thread: whatever is asked for early is served before any
   /// thread has taken a step.
@@ -51,7 +52,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
  private:
   class Thread;
   class Signal;
-  class ThreadsTimer;
+  class TracedTimer;
   class WakeUp;
   class StopRequest;
 
@@ -59,17 +60,22 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   template <typename Wait>
   void suspend(Wait wait);
   void serveOtherThreads();
-  uint64_t getLocalTime() const;
+  /// The current thread has set off something that it mustn't run past.
+  void breakQuantum() const;
+
+  // The timers.
+  uint64_t now() const override { return getCurrentTime(); }
+  uint64_t callersTime() const override { return kt::timeOfCaller(*this); }
+  void expireAt(std::optional<uint64_t> time) override;
 
   const SchedulerTraces traces_;
   scx_simcontrol_if& controller_;
   const bool setsQuanta_;
-  const bool timersUseLocalTime_;
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
   std::atomic<bool> started_ = false;
-  Timers timers_{traces_};
+  sc_core::sc_event timersEvent_;
   std::unique_ptr<WakeUp> wakeUp_;
   std::unique_ptr<StopRequest> stop_;
 };

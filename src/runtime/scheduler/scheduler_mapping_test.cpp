@@ -75,6 +75,39 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   EXPECT_EQ(now(), 1000u);
 }
 
+TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
+  struct Ahead : Body {
+    using Body::Body;
+    std::optional<uint64_t> getThreadProperty(ThreadProperty property) const override {
+      return property == ThreadProperty::LocalTime ? std::optional(lead) : std::nullopt;
+    }
+    void breakQuantum(uint64_t) override { ++breaks; }
+    uint64_t lead = 300;
+    int breaks = 0;
+  };
+  std::vector<uint64_t> times;
+  auto timer = scheduler->createTimer("timer", [&] { return times.push_back(now()), 0; });
+  auto signal = scheduler->createThreadSignal("go");
+  thread([&] {
+    scheduler->wait(*signal);
+    times.push_back(now());
+  });
+  Ahead ahead([&] {
+    scheduler->wait(100);
+    timer->set(1000);
+    EXPECT_EQ(timer->remaining(), 1000u);
+    EXPECT_EQ(kt::timeOfCaller(*scheduler), 400u);
+    signal->notify();
+    EXPECT_EQ(ahead.breaks, 2) << "it has to know what comes before its quantum ends";
+    ahead.lead = 5000;
+    EXPECT_EQ(timer->remaining(), 1u) << "still set";
+  });
+  const auto processor = scheduler->createThread("processor", ahead);
+  processor->start();
+  runUntil(10'000);
+  EXPECT_EQ(times, (std::vector<uint64_t>{400, 1400}));
+}
+
 TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
   struct Case {
     uint64_t start, minSyncLatency, event, expected;

@@ -102,7 +102,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
 
 ProgramPlace placeOf(KUMO& target, const Scheduler& scheduler, std::span<const KUMOMemSpaceDesc_t> spaces) {
   const auto program = std::ranges::find_if(spaces, &KUMOMemSpaceDesc_t::isProgramMemory);
-  return {scheduler.getCurrentTime(), target.KUMOGetPC(), static_cast<uint64_t>(program - spaces.begin())};
+  return {kt::timeOfCaller(scheduler), target.KUMOGetPC(), static_cast<uint64_t>(program - spaces.begin())};
 }
 
 void publishBreakpoints(KUMO& target, const Scheduler& scheduler, SorelInstance& instance) {

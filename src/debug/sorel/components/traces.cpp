@@ -60,7 +60,7 @@ class TraceEventSource final : public SorelEventSource {
     for (size_t i = 0; i < eventClass.classFieldCount(); ++i) {
       source.addField(fields, eventClass.classField(i), eventClass.fieldValue(i, record));
     }
-    stream.deliver(source.scheduler_.getCurrentTime(), kNone, fields);
+    stream.deliver(kt::timeOfCaller(source.scheduler_), kNone, fields);
   }
 
   void addField(Members& fields, const kt::KTEventFieldType& field, const kt::TraceValue& value) const {
