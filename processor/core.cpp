@@ -93,8 +93,8 @@ void Core::runNext() {
 
 uint32_t Core::nextInstruction() {
   uint32_t word = 0;
-  bool lasting = true;
-  return fetch(pc, word, lasting) ? word : 0;
+  CodePage page;
+  return fetch(pc, word, page) ? word : 0;
 }
 
 Stop Core::settle() {

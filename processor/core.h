@@ -276,12 +276,17 @@ class Core {
   void checkWatchpoints(const Access& access);
 
   // Decoded code.
-  bool fetch(uint32_t address, uint32_t& instruction, bool& lasting);
+  struct CodePage {
+    uint32_t number = 0;
+    const std::byte* host = nullptr;  // null if its code can change without notice
+    bool lasting = true;              // false once it was so for any
+  };
+  bool fetch(uint32_t address, uint32_t& instruction, CodePage& page);
   const Op* findBlock(uint32_t address);
   const Op* findDecoded(uint32_t address, int limit);
   /// How much room decode() needs.
   static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
-  int decode(uint32_t address, int limit, Op* to, bool& lasting);
+  int decode(uint32_t address, int limit, Op* to, CodePage& page);
   void mixCodeAndData();
   void outdateCode(uint32_t first, uint32_t last);
   void forgetOutdatedCode();

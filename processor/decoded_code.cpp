@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 
 #include "cache_tags.h"
@@ -67,21 +68,26 @@ class BlockWriter {
 
 }  // namespace
 
-/// Reads one instruction; if an address doesn't answer, that address, and returns false. `lasting` turns
-/// false for code that can change without notice.
-bool Core::fetch(uint32_t address, uint32_t& instruction, bool& lasting) {
+/// Reads one instruction; if an address doesn't answer, that address, and returns false. `page` is that of
+/// the instruction before, if there was one.
+bool Core::fetch(uint32_t address, uint32_t& instruction, CodePage& page) {
   const auto half = [&](uint32_t at) -> bool {
-    Access access{
-        .address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context_->codePrivileged};
-    if (transfer(access) != Outcome::Done) {
-      instruction = at;
-      return false;
+    const uint32_t number = at / Context::kPageSize;
+    uint16_t data = 0;
+    if (page.host && page.number == number) {
+      std::memcpy(&data, page.host + at % Context::kPageSize, sizeof data);
+    } else {
+      Access access{
+          .address = at, .size = 2, .kind = Access::Kind::Fetch, .privileged = context_->codePrivileged};
+      if (transfer(access) != Outcome::Done) {
+        instruction = at;
+        return false;
+      }
+      data = access.data;
+      page = {number, access.page, page.lasting && access.page};
+      if (access.page && !localMemory(at, 2)) code_->setBusPage(at, access.page);
     }
-    if (!access.page)
-      lasting = false;
-    else if (!localMemory(at, 2))
-      code_->setBusPage(at, access.page);
-    instruction |= (access.data & 0xffff) << (at == address ? 0 : 16);
+    instruction |= uint32_t{data} << (at == address ? 0 : 16);
     return true;
   };
   instruction = 0;
@@ -107,10 +113,10 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
     codeIsStale_ = leave_ = true;
     return nullptr;
   }
-  bool lasting = true;
-  const int count = decode(address, limit, decoded, lasting);
+  CodePage page;
+  const int count = decode(address, limit, decoded, page);
   if (!count) return nullptr;
-  if (!lasting || passesBreakpoint) return limit == 1 ? decoded : nullptr;
+  if (!page.lasting || passesBreakpoint) return limit == 1 ? decoded : nullptr;
   if (limit > 1 && translator_ && !refinements_.areInUse()) countRuns(*decoded);
   if ((address & ~OwnMemory::kRegionSize) >= kMemorySize) mixCodeAndData();
   return code_->keep(key, address, count);
@@ -118,15 +124,15 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
 
 /// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
 /// be fetched, which traps.
-int Core::decode(uint32_t address, int limit, Op* first, bool& lasting) {
+int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
   BlockWriter block(first, refinements_);
   uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
   int64_t cycles = 0;
   uint32_t at = address;
   for (int position = 1;; ++position) {
     uint32_t word;
-    bool ends = position > limit || !lasting;
-    if (!ends && !fetch(at, word, lasting)) {
+    bool ends = position > limit || !page.lasting;
+    if (!ends && !fetch(at, word, page)) {
       if (position == 1) {
         trap(Cause::FetchFault, word);
         return 0;

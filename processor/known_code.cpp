@@ -121,11 +121,12 @@ void KnownCode::mark(uint32_t first, uint32_t last, bool hasCode) {
 }
 
 void KnownCode::copyWords(uint32_t first, uint32_t last) {
-  for (uint32_t at = first & ~3u; at <= last; at += 4) {
+  for (uint32_t at = first & ~3u, next; at <= last; at = next) {
+    next = std::min((at | (kPageSize - 1)) + 1, (last | 3) + 1);
     const auto page = pages_.find(at / kPageSize);
     if (page == pages_.end() || !page->second.copy) continue;
     const uint32_t offset = at % kPageSize;
-    std::memcpy(&page->second.copy[offset], page->second.host + offset, 4);
+    std::memcpy(&page->second.copy[offset], page->second.host + offset, next - at);
   }
 }
 

@@ -96,8 +96,8 @@ bool Core::atomic(const Op& op) {
 
 bool Core::illegal() {
   uint32_t instruction = 0;
-  bool lasting = true;
-  fetch(pc, instruction, lasting);
+  CodePage page;
+  fetch(pc, instruction, page);
   trap(Cause::IllegalInstruction, instruction);
   return false;
 }
@@ -134,9 +134,9 @@ bool Core::system(const Op& op) {
 
 bool Core::breakpointInstruction(const Op& op) {
   uint32_t before = 0, after = 0;
-  bool lasting = true;
-  if (op.length == 4 && fetch(pc - 4, before, lasting) && before == kBeforeCall &&
-      fetch(pc + 4, after, lasting) && after == kAfterCall) {
+  CodePage page;
+  if (op.length == 4 && fetch(pc - 4, before, page) && before == kBeforeCall && fetch(pc + 4, after, page) &&
+      after == kAfterCall) {
     wasReset_ = false;
     if (surroundings_.semihostingCall()) return !wasReset_;
     ++remaining_;  // nothing ran
