@@ -312,14 +312,15 @@ TEST(Core, RunsCodeAsItIsWritten) {
   // Adds 1 to the number that a function adds, and calls it some times, again and again.
   const uint32_t caller[] = {0x00b282b3, 0x00532023, 0x00060413, 0x000380e7, 0xfff40413,
                              0xfe041ce3, 0xfff48493, 0xfe0492e3, kEbreak};
-  const uint32_t function[] = {encode(kAddi, 10, 10, 0), 0x00008067};
+  const uint32_t function[] = {encode(kAddi, 0, 0, 0), encode(kAddi, 10, 10, 0), 0x00008067};
   constexpr uint32_t code = 0x10000000, data = 0x30000000, outside = TestMachine::kOutside;
   struct Row {
     uint32_t caller, function, written;
   };
-  for (const Row& row : {Row{code, code + 0x40, code + 0x40}, Row{code, code + 0x40, 0x40},
-                         Row{code, data, data}, Row{data, data + 0x40, data + 0x40},
-                         Row{code, outside, outside}, Row{outside, outside + 0x40, outside + 0x40}}) {
+  for (const Row& row :
+       {Row{code, code + 0x40, code + 0x40}, Row{code, code + 0x40, 0x40}, Row{code, data, data},
+        Row{code, data + 0xffc, data + 0xffc}, Row{data, data + 0x40, data + 0x40},
+        Row{code, outside, outside}, Row{outside, outside + 0x40, outside + 0x40}}) {
     for (const uint32_t calls : {1, 600}) {  // the function is hot, or only its caller
       TestMachine machine;
       Core& core = machine.core;
@@ -328,8 +329,8 @@ TEST(Core, RunsCodeAsItIsWritten) {
       core.writeMemory(row.function, std::as_bytes(std::span(function)));
       core.reset(row.caller);
       core.setBreakpoints({row.caller + 32}, {});
-      core.x[5] = function[0];
-      core.x[6] = row.written;
+      core.x[5] = function[1];
+      core.x[6] = row.written + 4;
       core.x[7] = row.function;
       core.x[9] = rounds;
       core.x[11] = 1 << 20;

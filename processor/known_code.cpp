@@ -50,6 +50,7 @@ const Core::Op* KnownCode::keep(uint64_t key, uint32_t address, int operations) 
   block.isCurrent = true;
   const uint32_t first = lower(address), end = first + block.size;
   pages_[first / kPageSize].blocks.push_back(&block);
+  pages_[(end - 1) / kPageSize];  // which it may reach into
   mark(first, end - 1, true);
   if (isOnBus_) copyWords(first, end - 1);
   return block.first;

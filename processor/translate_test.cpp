@@ -97,9 +97,12 @@ TEST(Translator, RunsLikeSingleInstructions) {
     std::mt19937 random(seed);
     std::array<uint32_t, 32> values{};
     for (int i = 2; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
-    // In the code memory, in the data memory, or outside; and where it writes when it changes itself.
-    constexpr uint32_t places[][2] = {
-        {0, 0}, {0, 0x10000000}, {0x30002000, 0x20002000}, {TestMachine::kOutside, TestMachine::kOutside}};
+    // In the code memory, in the data memory, both across a page's end, or outside; and where it writes when
+    // it changes itself.
+    constexpr uint32_t places[][2] = {{0xff0, 0xff0},
+                                      {0xff0, 0x10000ff0},
+                                      {0x30002ff0, 0x20002ff0},
+                                      {TestMachine::kOutside, TestMachine::kOutside}};
     const auto& [start, written] = places[seed / 8 % std::size(places)];
     values[kCodeBase] = start;
     values[kWrittenBase] = written;
@@ -132,7 +135,7 @@ TEST(Translator, RunsLikeSingleInstructions) {
       translated.core.x[32] = steps.core.x[32];
       ASSERT_EQ(translated.core.x, steps.core.x) << "program " << seed << ", slice " << slice;
       ASSERT_EQ(translated.core.pc, steps.core.pc) << "program " << seed << ", slice " << slice;
-      for (const uint32_t place : {0u, 0x20002000u, kData - 128})
+      for (const uint32_t place : {0xff0u, 0x20002ff0u, kData - 128})
         ASSERT_EQ(
             std::memcmp(translated.core.localMemory(place, 256), steps.core.localMemory(place, 256), 256), 0)
             << "program " << seed << ", slice " << slice;
