@@ -148,7 +148,7 @@ void TCP::accept(const ConnectionKey& key, kt::FileDescriptor socket) {
 
 void TCP::abort(const ConnectionKey& key) {
   const auto found = connections_.find(key);
-  if (found != connections_.end()) std::shared_ptr(found->second)->abort();
+  if (found != connections_.end()) std::shared_ptr(found->second)->end();
 }
 
 void TCP::output(const ConnectionKey& key, const Segment& segment) {

@@ -46,7 +46,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
 void TCP::Connection::input(const Segment& segment, Bytes quote) {
   quote_.assign(quote.begin(), quote.end());
   if (segment.flags & Segment::RST) {
-    if (acceptsReset(segment)) abort();
+    if (acceptsReset(segment)) end();
     return;
   }
   if ((segment.flags & Segment::SYN) && !hasSynced_) {
@@ -293,7 +293,7 @@ void TCP::Connection::serveTimers() {
     mostSent_ = std::max<size_t>(mostSent_, 1);
   }
   if (isDue(Retransmission)) {
-    if (retransmissions_ == kMostRetransmissions) return abort();
+    if (retransmissions_ == kMostRetransmissions) return end();
     ++retransmissions_;
     sent_ = 0;
     if (!isEstablished_) synchronise();
@@ -327,14 +327,12 @@ void TCP::Connection::refuse() {
   end();
 }
 
-void TCP::Connection::abort() {
-  const linger discard{.l_onoff = 1, .l_linger = 0};  // which resets the host's connection
-  setsockopt(descriptor(), SOL_SOCKET, SO_LINGER, &discard, sizeof discard);
-  end();
-}
-
 void TCP::Connection::end() {
   hasEnded_ = true;
+  if (!endForwarded_) {
+    const linger withReset{.l_onoff = 1, .l_linger = 0};
+    setsockopt(descriptor(), SOL_SOCKET, SO_LINGER, &withReset, sizeof withReset);
+  }
   release();
   const auto found = tcp_.connections_.find(key_);
   if (found != tcp_.connections_.end() && found->second.get() == this) tcp_.connections_.erase(found);

@@ -23,9 +23,9 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool isOver() const { return endForwarded_ && endAcknowledged_; }
   /// The host couldn't connect, for the reason in `error`.
   void connectFailed(int error);
-  /// The target has broken off or fallen silent. The host sees that: an ordinary end would make a part of the
-  /// data pass for all.
-  void abort();
+  /// Without a word to the target. The host's connection is reset unless the target has ended it: a part of
+  /// the data would pass for all.
+  void end();
 
   short wanted() const override;
   void ready(short events) override;
@@ -60,8 +60,6 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void settle();
 
   void refuse();
-  /// Without a word to the target.
-  void end();
   const TCPOptions& options() const { return tcp_.options_; }
 
   TCP& tcp_;
