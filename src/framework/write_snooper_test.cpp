@@ -2,8 +2,20 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <thread>
+
+/// What another thread does the moment it can write to a page.
+static void (*volatile whenWritable)() = nullptr;
+
+/// In place of the system library's.
+extern "C" int mprotect(void* address, size_t size, int protection) noexcept {
+  const auto result = static_cast<int>(syscall(SYS_mprotect, address, size, protection));
+  if (whenWritable && (protection & PROT_WRITE)) whenWritable();
+  return result;
+}
 
 namespace kt {
 namespace {
@@ -41,28 +53,18 @@ TEST_F(WriteSnooperTest, TellsOfTheFirstWriteWhoeverMadeIt) {
   page(1)[0] = 1;
 }
 
-/// Whoever writes while another one's fault is being dealt with finds the page writable.
-TEST_F(WriteSnooperTest, TellsOfEveryOneOfTwoWriters) {
-  constexpr int kRounds = 10'000;
-  std::atomic<int> round = 0, written = 0, missed = 0;
-  WriteSnooper::Query query;
-  const auto write = [&](int writer) {
-    for (int i = 1; i <= kRounds; ++i) {
-      while (round < i) std::this_thread::yield();
-      page(0)[writer] = static_cast<uint8_t>(i);
-      if (!snooper.isWritten(query)) ++missed;
-      ++written;
-    }
+TEST_F(WriteSnooperTest, TellsOfAWriteThatComesWhileAnotherOnesFaultIsServed) {
+  static WriteSnooperTest* const test = this;
+  static WriteSnooper::Query query;
+  static volatile bool isSeen = false;
+  query = watch(0);
+  whenWritable = [] {
+    test->page(0)[1] = 1;
+    isSeen = test->snooper.isWritten(query);
   };
-  std::thread first(write, 0), second(write, 1);
-  for (int i = 1; i <= kRounds; ++i) {
-    query = watch(0);
-    round = i;
-    while (written < 2 * i) std::this_thread::yield();
-  }
-  first.join();
-  second.join();
-  EXPECT_EQ(missed, 0);
+  page(0)[0] = 1;
+  whenWritable = nullptr;
+  EXPECT_TRUE(isSeen);
 }
 
 TEST_F(WriteSnooperTest, SurvivesManyWritersWhilePagesShareASlot) {
