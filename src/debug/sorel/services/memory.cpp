@@ -75,8 +75,10 @@ SorelValue SorelInstanceMemory::write(const SorelIncomingRequest& request) {
   const MemorySpace& space = spaceOf(request.getArg<uint64_t>("spaceId"));
   MemoryAccess access = accessOf(request, space.info, "should");
   access.data = request.getArg<Words>("data");
-  if (access.data.size() < (access.byteCount() + 7) / 8)
-    fail(E_data_size_error, "Not enough data for count elements");
+  const size_t words = (access.byteCount() + 7) / 8;
+  if (access.data.size() < words) fail(E_data_size_error, "Not enough data for count elements");
+  if (access.data.size() > words)
+    fail(E_data_size_error, "More data than count elements, which are packed into 64-bit words");
   const int32_t code = space.write ? space.write(access) : E_not_implemented;
   events_.notifyStateChanged();
   require(code, "Failed to read memory");

@@ -253,12 +253,15 @@ TEST_F(Sorel, ChecksMemoryAccesses) {
   for (const auto& [a, refusal] : refusals) {
     EXPECT_EQ(errorOf([&, a = a] { read(a[0], a[1], a[2], a[3]); }), refusal);
   }
+  const auto write = [&](Words data) {
+    client.call(device.info().instId, "memory_write",
+                {{"spaceId", 0}, {"address", 0}, {"byteWidth", 4}, {"count", 3}, {"data", data}});
+  };
+  EXPECT_EQ(errorOf([&] { write({1}); }), "E_data_size_error: Not enough data for count elements");
   EXPECT_EQ(errorOf([&] {
-              client.call(
-                  device.info().instId, "memory_write",
-                  {{"spaceId", 0}, {"address", 0}, {"byteWidth", 8}, {"count", 2}, {"data", Words{1}}});
+              write({1, 2, 3});
             }),
-            "E_data_size_error: Not enough data for count elements");
+            "E_data_size_error: More data than count elements, which are packed into 64-bit words");
 }
 
 TEST_F(Sorel, ChecksWhatIsAskedOfTablesAndImages) {
