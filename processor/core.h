@@ -279,7 +279,7 @@ class Core {
   struct CodePage {
     uint32_t number = 0;
     const std::byte* host = nullptr;  // null if its code can change without notice
-    bool lasting = true;              // false once it was so for any
+    bool lasting = true;              // false once there was such a page
   };
   bool fetch(uint32_t address, uint32_t& instruction, CodePage& page);
   const Op* findBlock(uint32_t address);
