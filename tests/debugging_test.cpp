@@ -1,6 +1,7 @@
 // A debugger at work on the whole platform, from a thread of its own as those of the debug servers.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -9,6 +10,7 @@
 
 #include "components/checkpoint.h"
 #include "components/view/client.h"
+#include "debug/sorel/services/events.h"
 #include "debug/sorel/simulation_access.h"
 #include "framework/tasks.h"
 #include "framework/test_folder.h"
@@ -113,6 +115,12 @@ struct DebuggingTest : scx::Simulation {
     EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
     return debugger.waitForStop();
   }
+  static uint64_t processorOf(sorel::SorelInstance& client) {
+    return client
+        .call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                   {{"instName", "component.top.cpu0"}})
+        .instId;
+  }
   uint32_t memory(uint64_t address) {
     uint32_t word = 0, read = 0;
     const KUMOFullAddress_t from{.location = {0, address}};
@@ -209,17 +217,12 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     // A client saves it, and the engine finds it.
     const kt::TestFolder folder;
     const cp::Files files(folder.path.string(), engine().targets().find("cpu0")->info.instanceName);
-    auto* sorelInterface = obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
     auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
     std::string faults;
     const uint64_t start = cpu->KUMOGetPC();
     const uint32_t timer = memory(0x0200bff8);
-    kt::TaskQueue::instance().run([&] {
-      sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
-      const auto instance = client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
-                                                             {{"instName", "component.top.cpu0"}});
-      client.call(instance.instId, "checkpoint_save", {{"checkpointDir", folder.path.string()}});
-    });
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    client.call(processorOf(client), "checkpoint_save", {{"checkpointDir", folder.path.string()}});
     cpu->KUMOExecSingleStep(10000, true, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), 0x70000000u);
@@ -235,6 +238,31 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     cpu->KUMOExecSingleStep(2, false, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
+  });
+}
+
+TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t loop = 0x30001000;
+    uint32_t code[] = {0x00150513, 0xffdff06f}, done = 0;  // addi a0, a0, 1; j .-4
+    cpu->KUMOMemWrite({.location = {0, loop}}, 2, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, loop), "");
+    EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
+
+    std::atomic<int> hits = 0;
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    const uint64_t processor = processorOf(client);
+    client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto&) { return ++hits, sorel::SorelValue(); });
+    const auto event = client.call<sorel::EventSourceInfo>(processor, "event_getEventSource",
+                                                           {{"name", "SOREL_BREAKPOINT_HIT"}});
+    client.call(processor, "eventStream_create",
+                {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+    while (hits < 10000) {
+      const auto breakpoint =
+          client.call<uint64_t>(processor, "breakpoint_set",
+                                {{"type", "code"}, {"spaceId", 0}, {"address", loop}, {"dontStop", true}});
+      client.call(processor, "breakpoint_delete", {{"bptId", breakpoint}});
+    }
   });
 }
 

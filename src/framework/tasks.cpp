@@ -41,7 +41,7 @@ bool TaskQueue::runsAtOnce() const {
 bool TaskQueue::append(Task task) {
   {
     std::lock_guard lock(mutex_);
-    if (closed_) return false;
+    if (closed_ || (task.waiter && !takesCalls_)) return false;
     tasks_.push_back(std::move(task));
   }
   changed_.notify_all();
@@ -152,18 +152,26 @@ void TaskQueue::setWaker(std::function<void()> waker) {
   waker_ = std::move(waker);
 }
 
+void TaskQueue::endCalls() {
+  std::lock_guard lock(mutex_);
+  takesCalls_ = false;
+  std::erase_if(tasks_, [](const Task& task) {
+    if (task.waiter) task.waiter->end(Waiter::State::Cancelled);
+    return task.waiter != nullptr;
+  });
+}
+
 void TaskQueue::close() {
+  endCalls();
   std::deque<Task> cancelled;  // destroyed without the lock
   std::lock_guard lock(mutex_);
   closed_ = ending_ = true;
   cancelled.swap(tasks_);
-  for (Task& task : cancelled) {
-    if (task.waiter) task.waiter->end(Waiter::State::Cancelled);
-  }
 }
 
 void TaskQueue::open() {
   std::lock_guard lock(mutex_);
+  takesCalls_ = true;
   closed_ = ending_ = false;
 }
 

@@ -75,6 +75,9 @@ class TaskQueue {
   /// raises a flag. An empty one when there is no such simulation.
   void setWaker(std::function<void()> waker);
 
+  /// Cancels what other threads wait for, now and until open(): the simulation thread may be about to join
+  /// them. What is only posted is served until close().
+  void endCalls();
   /// Cancels all that is queued and all that will come, and ends all waits, until open().
   void close();
   void open();
@@ -97,7 +100,7 @@ class TaskQueue {
   std::condition_variable changed_;
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;
-  bool closed_ = false;
+  bool takesCalls_ = true, closed_ = false;
   std::atomic<bool> ending_ = false, pausing_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;

@@ -47,6 +47,21 @@ TEST_F(Tasks, AreCancelledWhenTheSimulationEnds) {
   EXPECT_EQ(runs, 0);
 }
 
+TEST_F(Tasks, LetThreadsBeJoinedAtTheEnd) {
+  int calls = 0, posts = 0;
+  std::thread client([&] {
+    while (queue.run([&] { ++calls; })) {
+    }
+    queue.post([&] { ++posts; });
+  });
+  queue.serveUntil([&] { return calls == 10; });
+  queue.endCalls();
+  client.join();
+  queue.serve();
+  EXPECT_EQ(calls, 10);
+  EXPECT_EQ(posts, 1);
+}
+
 TEST_F(Tasks, AsyncSignalsCallOncePerRaiseWhileTheyExist) {
   int mine = 0, others = 0;
   AsyncSignal other([&] { ++others; });

@@ -319,6 +319,7 @@ void SimulationEngine::resetAgain() {
 void SimulationEngine::end() {
   if (ended_.exchange(true)) return;
   trace("end()");
+  kt::TaskQueue::instance().endCalls();
   announce(SimulationPhase::EndOfSimulation);
   ports_.tellStopped();
   ports_.simShutdown();

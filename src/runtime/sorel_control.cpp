@@ -7,6 +7,7 @@
 
 #include "debug/sorel/components/adapter.h"
 #include "framework/numbers.h"
+#include "framework/tasks.h"
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 
@@ -135,7 +136,7 @@ void SorelControl::withdrawComponents() {
 }
 
 SorelConnectionInterface* SorelControl::getSorelConnection() {
-  expectCallers();
+  kt::TaskQueue::instance().run([this] { expectCallers(); });
   return &global_;
 }
 

@@ -41,8 +41,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
     return instId < instances_.size() ? instances_[instId].channelId : kNone;
   }
   SorelInstance* findLocal(uint64_t instId) const override {
-    return isRegistered(instId) ? dynamic_cast<SorelInstance*>(channels_[channelOf(instId)].interface.get())
-                                : nullptr;
+    return isRegistered(instId) ? channels_[channelOf(instId)].interface->localInstance() : nullptr;
   }
   bool whenRemoved(uint64_t instId, std::function<void()> tell) override;
 

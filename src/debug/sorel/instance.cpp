@@ -12,21 +12,66 @@
 
 namespace sorel {
 
-SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
-    : connection_(connection), info_{0, std::move(name)} {
-  if (!connection_) return;
-  channelId_ = connection_->registerChannel(std::shared_ptr<SorelInterface>(std::shared_ptr<void>(), this));
-  try {
-    info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
-  } catch (...) {
-    connection_->unregisterChannel(channelId_);
-    throw;
+namespace {
+
+/// Other instances, and all that is behind them, are for the simulation thread.
+template <class Work>
+void onSimulationThread(const Work& work) {
+  if (!kt::TaskQueue::instance().run(std::cref(work)))
+    throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
+}
+
+}  // namespace
+
+/// What the connection knows of an instance. At the end of a run another thread may have to destroy its
+/// instance without the connection's help; then the door leads nowhere.
+class SorelInstance::Door final : public SorelInterface {
+ public:
+  explicit Door(SorelInstance& instance) : instance_(&instance) {}
+  void close() {
+    const std::lock_guard lock(mutex_);
+    instance_ = nullptr;
   }
+  void sorelHandleMessage(WordSpan message) override {
+    const std::lock_guard lock(mutex_);
+    if (instance_) return instance_->receive(message);
+    if (kindOf(message) == MessageKind::Request) fail(E_unknown_instance_id, "The instance has gone.");
+  }
+  SorelInstance* localInstance() override { return instance_; }
+
+ private:
+  std::recursive_mutex mutex_;  // held during the call, so that the instance is out of use once it is closed
+  SorelInstance* instance_;
+};
+
+SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
+    : connection_(connection), door_(std::make_shared<Door>(*this)), info_{0, std::move(name)} {
+  if (!connection_) return;
+  onSimulationThread([&] {
+    channelId_ = connection_->registerChannel(door_);
+    try {
+      info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
+    } catch (...) {
+      connection_->unregisterChannel(channelId_);
+      throw;
+    }
+  });
 }
 
 SorelInstance::~SorelInstance() {
-  if (connection_) connection_->unregisterChannel(channelId_);
-  while (!addOns_.empty()) addOns_.pop_back();  // the later ones use the earlier ones
+  if (connection_) {
+    kt::TaskQueue::instance().run([this] {
+      connection_->unregisterChannel(channelId_);
+      endAddOns();
+    });
+  }
+  door_->close();
+  endAddOns();
+}
+
+/// The later ones use the earlier ones.
+void SorelInstance::endAddOns() {
+  while (!addOns_.empty()) addOns_.pop_back();
 }
 
 // --- Functions ---
@@ -60,12 +105,13 @@ void SorelInstance::offerOwnFunctions() {
 }
 
 void SorelInstance::registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info) {
-  offerOwnFunctions();
   const auto shared = info ? std::make_shared<const FunctionInfo>(std::move(*info)) : nullptr;
-  if (!functions_.try_emplace(name, Function{std::move(handler), shared}).second) {
+  onSimulationThread([&] {
+    offerOwnFunctions();
+    if (functions_.try_emplace(name, Function{std::move(handler), shared}).second) return;
     throw SorelInternalError("SorelFunctionDecoder::registerFunction(" + name +
                              "): function is already registered");
-  }
+  });
 }
 
 void SorelInstance::registerCppInterface(const std::string& name, const CppInterfacePointer& record,
@@ -77,12 +123,14 @@ void SorelInstance::registerCppInterface(const std::string& name, const CppInter
 }
 
 void SorelInstance::unregisterFunction(std::string_view name) {
-  const auto found = functions_.find(name);
-  if (found == functions_.end()) {
-    throw SorelInternalError("SorelFunctionDecoder::unregisterFunction(" + std::string(name) +
-                             "): No function by that name registered");
-  }
-  functions_.erase(found);
+  onSimulationThread([&] {
+    const auto found = functions_.find(name);
+    if (found == functions_.end()) {
+      throw SorelInternalError("SorelFunctionDecoder::unregisterFunction(" + std::string(name) +
+                               "): No function by that name registered");
+    }
+    functions_.erase(found);
+  });
 }
 
 FunctionInfo SorelInstance::functionInfo(std::string_view name) const {
@@ -90,7 +138,7 @@ FunctionInfo SorelInstance::functionInfo(std::string_view name) const {
   return found != functions_.end() && found->second.info ? *found->second.info : standardFunctionInfo(name);
 }
 
-void SorelInstance::sorelHandleMessage(WordSpan words) {
+void SorelInstance::receive(WordSpan words) {
   const Message message(words);
   if (message.kind != MessageKind::Response) return handleRequest(message, words);
   const auto call = pending_.find(message.requestId);
@@ -220,11 +268,11 @@ void SorelInstance::send(WordSpan message) const {
 }
 
 void SorelInstance::respond(uint64_t requestId, const SorelValue& result) {
-  send(makeResponse(requestId, result));
+  onSimulationThread([&] { send(makeResponse(requestId, result)); });
 }
 
 void SorelInstance::notify(uint64_t instId, std::string_view function, const Members& args) {
-  send(makeRequest(function, instId, args, true));
+  onSimulationThread([&] { send(makeRequest(function, instId, args, true)); });
 }
 
 /// A call that waits for its answer. A late answer finds it gone.
@@ -253,32 +301,38 @@ class SorelInstance::Call {
 std::map<uint64_t, SorelValue> SorelInstance::callAll(std::string_view function,
                                                       const std::map<uint64_t, Members>& calls,
                                                       std::chrono::milliseconds patience) {
-  std::map<uint64_t, Call> running;
-  for (const auto& [instId, args] : calls) {
-    try {
-      running.try_emplace(instId, *this, instId, function, args);
-    } catch (const SorelErrorException&) {  // it doesn't even take the message
-    }
-  }
-  const auto isAnswered = [](const auto& call) { return !call.second.response().empty(); };
-  kt::TaskQueue::instance().serveUntil([&] { return std::ranges::all_of(running, isAnswered); },
-                                       std::chrono::steady_clock::now() + patience);
   std::map<uint64_t, SorelValue> results;
-  for (const auto& [instId, call] : running) {
-    if (call.response().empty()) continue;
-    const Message answer(call.response());
-    if (answer.errorCode == E_ok) results[instId] = SorelU64JsonReader(answer.result).readValue();
-  }
+  onSimulationThread([&] {
+    std::map<uint64_t, Call> running;
+    for (const auto& [instId, args] : calls) {
+      try {
+        running.try_emplace(instId, *this, instId, function, args);
+      } catch (const SorelErrorException&) {  // it doesn't even take the message
+      }
+    }
+    const auto isAnswered = [](const auto& call) { return !call.second.response().empty(); };
+    kt::TaskQueue::instance().serveUntil([&] { return std::ranges::all_of(running, isAnswered); },
+                                         std::chrono::steady_clock::now() + patience);
+    for (const auto& [instId, call] : running) {
+      if (call.response().empty()) continue;
+      const Message answer(call.response());
+      if (answer.errorCode == E_ok) results[instId] = SorelU64JsonReader(answer.result).readValue();
+    }
+  });
   return results;
 }
 
 Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, const Members& args) {
-  const Call call(*this, instId, function, args);
-  Words& response = call.response();
-  if (response.empty()) kt::TaskQueue::instance().serveUntil([&] { return !response.empty(); });
+  Words response;
+  onSimulationThread([&] {
+    const Call call(*this, instId, function, args);
+    if (call.response().empty())
+      kt::TaskQueue::instance().serveUntil([&] { return !call.response().empty(); });
+    response = std::move(call.response());
+  });
   if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
   const Message answer(response);
-  if (answer.errorCode == E_ok) return std::move(response);
+  if (answer.errorCode == E_ok) return response;
   SorelU64JsonReader error(answer.result);
   const auto text = error.read<std::string>();
   throw SorelErrorException(answer.errorCode, text,

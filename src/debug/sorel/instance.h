@@ -9,8 +9,9 @@
 //       },
 //       FunctionInfo{"Types a text.", {{"text", {"String", "What to type."}}}});
 //
-// A handler returns its result or throws a SorelErrorException. All of this lives on the simulation thread:
-// what other threads bring arrives there as a task.
+// A handler returns its result or throws a SorelErrorException. Any thread may make, use and destroy an
+// instance: it waits while the simulation thread does the work, handlers included. Add-ons are for that
+// thread alone.
 #pragma once
 
 #include <unistd.h>
@@ -38,6 +39,8 @@ class SorelInterface {
   virtual ~SorelInterface() = default;
   /// One complete and well-formed message.
   virtual void sorelHandleMessage(WordSpan message) = 0;
+  /// The instance that receives the messages, if it lives in this program.
+  virtual SorelInstance* localInstance() { return nullptr; }
 };
 
 /// The instance "framework.SimulationEngine".
@@ -158,7 +161,7 @@ class SorelAddOn {
   SorelInstance& instance_;
 };
 
-class SorelInstance : public SorelInterface {
+class SorelInstance {
  public:
   /// Nothing when the answer comes later, by respond(), or from elsewhere.
   using Answer = std::optional<SorelValue>;
@@ -166,7 +169,7 @@ class SorelInstance : public SorelInterface {
 
   /// Without a connection the instance is known to nobody. The connection must outlive the instance.
   SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify = false);
-  ~SorelInstance() override;
+  ~SorelInstance();
 
   const InstanceInfo& info() const { return info_; }
 
@@ -211,14 +214,14 @@ class SorelInstance : public SorelInterface {
     return addOn;
   }
 
-  void sorelHandleMessage(WordSpan message) override;
-
  private:
+  class Door;
   struct Function {
     Handler handler;
     std::shared_ptr<const FunctionInfo> info;  // of functions that aren't Sorel's own
   };
 
+  void receive(WordSpan message);
   void offerOwnFunctions();
   void registerCppInterface(const std::string& name, const CppInterfacePointer& record,
                             const std::string& description);
@@ -231,8 +234,10 @@ class SorelInstance : public SorelInterface {
   bool supportsFunctions(const SorelIncomingRequest& request) const;
   void registerProxyFunction(const SorelIncomingRequest& request);
   void unregisterProxyFunction(const SorelIncomingRequest& request);
+  void endAddOns();
 
   SorelConnectionInterface* connection_;
+  std::shared_ptr<Door> door_;
   uint64_t channelId_ = kNone;
   InstanceInfo info_;
   bool offersOwnFunctions_ = false;  // not before they are needed: most instances are never asked

@@ -1,5 +1,8 @@
+#include <thread>
+
 #include "debug/sorel/services/simulation.h"
 #include "debug/sorel/sorel_fixture.h"
+#include "framework/tasks.h"
 
 namespace sorel {
 namespace {
@@ -58,6 +61,29 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
   const SorelValue told = Members{{"name", "ec_TICK"}, {"args", std::vector<std::string>{"time", "fields"}}};
   EXPECT_TRUE(client.call<bool>(client.info().instId, "instance_checkFunctionSupport",
                                 {{"functions", std::vector{told}}}));
+}
+
+TEST_F(Sorel, ServesOtherThreadsUntilTheEnd) {
+  kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  uint64_t id = 0;
+  std::thread other([&] {
+    SorelInstance instance(&global, "client.thread");
+    instance.registerFunction("report", [&](auto&) {
+      EXPECT_TRUE(tasks.isSimulationThread());
+      id = instance.info().instId;
+      return SorelValue();
+    });
+    EXPECT_EQ(errorOf([&] {
+                for (;;) instance.call(instance.info().instId, "report");
+              }),
+              "E_operation_interrupted: The simulation ends.");
+  });
+  tasks.serveUntil([&] { return id != 0; });
+  tasks.endCalls();
+  other.join();
+  EXPECT_EQ(errorOf([&] { client.call(id, "instance_ping"); }),
+            "E_unknown_instance_id: The instance has gone.");
+  tasks.open();
 }
 
 TEST_F(Sorel, OffersAnotherInstancesFunction) {
