@@ -39,6 +39,14 @@ std::optional<std::string> readProperty(KUMO& target, const std::string& name) {
   return status == KUMO_STATUS_OK ? std::optional<std::string>(text) : std::nullopt;
 }
 
+void describeTarget(const KUMOTargetInfo_t& info, SorelInstance& instance) {
+  instance.properties["componentName"] = info.targetName.str();
+  instance.properties["version"] = info.version.str();
+  instance.properties["componentType"] = info.componentType.str();
+  instance.properties["description"] = info.description.str();
+  instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
+}
+
 void publish(KUMO& target, const std::string& path, const KUMOTargetInfo_t& info, const Scheduler& scheduler,
              SorelInstance& instance) {
   publishRegisters(target, instance);
@@ -48,11 +56,7 @@ void publish(KUMO& target, const std::string& path, const KUMOTargetInfo_t& info
   publishBreakpoints(target, scheduler, instance);
   publishCore(target, scheduler, instance);
   publishCheckpoint(target, path, instance);  // as the engine names it
-  instance.properties["componentName"] = info.targetName.str();
-  instance.properties["version"] = info.version.str();
-  instance.properties["componentType"] = info.componentType.str();
-  instance.properties["description"] = info.description.str();
-  instance.properties["executesSoftware"] = uint64_t{info.executesSoftware};
+  describeTarget(info, instance);
   for (const auto& [property, name] : {std::pair("documentationFile", "documentation_file"),
                                        std::pair("loadfileExtension", "loadfile_extension")}) {
     if (const auto text = readProperty(target, name)) instance.properties[property] = *text;
@@ -131,8 +135,7 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     kt::ComponentTrace& trace = *traces.componentTraceByIndex(i);
     SorelInstance& instance = make(traces.componentName(i), nullptr);
     instance.describe = [&instance, &scheduler, &trace] {
-      instance.properties["componentName"] = trace.targetName();
-      instance.properties["version"] = trace.targetVersion();
+      describeTarget({.targetName = trace.targetName(), .version = trace.targetVersion()}, instance);
       publishTraceSources(trace, scheduler, instance);
     };
   }

@@ -89,14 +89,20 @@ class ComponentAdapter : public testing::Test {
   kt::ManualScheduler scheduler;
   SorelGlobalInstance global;
   SorelInstance client{&global, "client.test"};
-  kt::KTTraceManager traces{{{"top.dev", &platform.device}}};
+  kt::ComponentTrace clockTrace;
+  kt::KUMOBase clock{"clock", nullptr, &clockTrace};  // no debugger sees it
+  kt::KTTraceManager traces{{{"top.dev", &platform.device}, {"top.clock", &clock}}};
   KUMOSorelAdapterManager components{global, platform, traces, scheduler};
 };
 
 TEST_F(ComponentAdapter, GivesEachComponentOneInstance) {
-  EXPECT_EQ(
-      client.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", "component"}}).size(),
-      1u);
+  const auto components =
+      client.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", "component"}});
+  EXPECT_EQ(components.size(), 2u);
+  for (const auto& [instId, name] : components) {
+    const auto properties = client.call<SorelValueMap>(instId, "instance_getProperties");
+    EXPECT_EQ(properties.at("executesSoftware").toU64(), 0u) << name;
+  }
   EXPECT_NE(call("instance_getProperties").find(R"("componentName":"Device")"), std::string::npos);
 }
 
@@ -108,7 +114,7 @@ TEST_F(ComponentAdapter, AddsToTheInstanceOfAPluginThatSpeaksForAComponent) {
   const uint64_t id = plugin.info().instId;
   EXPECT_EQ(
       plugin.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList", {{"prefix", "component"}}).size(),
-      1u);
+      2u);
   EXPECT_EQ(plugin.call<int>(id, "own"), 1);
   EXPECT_EQ(plugin.call<ResourceReadResult>(id, "resource_read", {{"rscIds", Words{0}}}).data, Words{7});
 }
