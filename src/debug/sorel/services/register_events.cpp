@@ -71,23 +71,27 @@ RegisterEvent::RegisterEvent(SorelInstance& instance, Kind kind, std::string nam
       uses_(info.fieldInfos.size()) {}
 
 int32_t RegisterEvent::join(EventStream& stream) {
-  std::vector<size_t> wanted;
-  for (const std::string& name : stream.fields()) {
-    const EventSourceFieldInfo* field = findField(name);
-    if (!field) return E_error_enabling_event_stream;
-    wanted.push_back(field - info.fieldInfos.data());
-  }
-  for (const size_t field : wanted) ++uses_[field];
+  const auto isKnown = [this](const std::string& name) { return findField(name) != nullptr; };
+  if (!std::ranges::all_of(stream.fields(), isKnown)) return E_error_enabling_event_stream;
+  countUses(stream, 1);
   const int32_t code = SorelEventSource::join(stream);
   if (onWatched) onWatched();
   return code;
 }
 
 int32_t RegisterEvent::leave(EventStream& stream) {
-  for (const std::string& name : stream.fields()) --uses_[findField(name) - info.fieldInfos.data()];
+  countUses(stream, -1);
   const int32_t code = SorelEventSource::leave(stream);
   if (onWatched) onWatched();
   return code;
+}
+
+/// A stream that names no field wants all.
+void RegisterEvent::countUses(const EventStream& stream, int change) {
+  const auto& names = stream.fields();
+  for (size_t field = 0; field < uses_.size(); ++field)
+    if (names.empty() || std::ranges::find(names, info.fieldInfos[field].name) != names.end())
+      uses_[field] += change;
 }
 
 void RegisterEvent::addBreakpoint(const BreakpointInfo& breakpoint) {

@@ -59,6 +59,7 @@ class RegisterEvent final : public SorelEventSource {
   int32_t leave(EventStream& stream) override;
 
  private:
+  void countUses(const EventStream& stream, int change);
   bool isWanted(size_t field) const { return uses_[field] > 0; }
 
   SorelInstance& instance_;

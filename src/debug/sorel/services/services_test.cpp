@@ -226,6 +226,10 @@ TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
   EXPECT_EQ(heard, (std::vector<std::string>{
                        "{OLD_VALUE:8, NEW_VALUE:7}", "{OLD_VALUE:7, NEW_VALUE:6}",
                        "{PC:4, BPT_ID:0, PC_SPACE_ID:0, DONT_STOP:true, ACCESS_RW:\"w\", ACCESS_DATA:[6]}"}));
+
+  streamOf(device, "CHANGE", {{"fields", std::vector<std::string>{}}});
+  changes.access({0, 6, 5, true}, {});
+  EXPECT_EQ(heard.back(), "{REGISTER:0, DEBUG:true, OLD_VALUE:6, NEW_VALUE:5}");
 }
 
 TEST_F(Sorel, ChecksMemoryAccesses) {
