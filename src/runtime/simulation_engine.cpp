@@ -186,7 +186,20 @@ void SimulationEngine::connect() {
   unlessEnding(&ExportedVirtualSubsystem::init);
   announce(SimulationPhase::InitLeave);
   unlessEnding(&ExportedVirtualSubsystem::interconnect);
+  publishPlatform();
   announce(SimulationPhase::BeforeEndOfElaboration);
+}
+
+/// From now on debuggers and scripts find the components.
+void SimulationEngine::publishPlatform() {
+  if (kumoLogWanted_) logDebugCalls();
+  const kt::KUMOMap debugViews = platform_->populateKumoMap();
+  targets_.attach(debugViews);
+  trace("instantiatePlugins()");
+  traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
+  registerAs(traceInterfaces_, traces_.get());
+  exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
+  sorel_->publishComponents(*traces_);
 }
 
 bool SimulationEngine::startPlugins() {
@@ -209,14 +222,6 @@ bool SimulationEngine::enterPhase(QTR::PluginPhase phase, const char* name) {
 void SimulationEngine::init() {
   if (std::exchange(initialized_, true) || !platform_) return;
   trace("init()");
-  if (kumoLogWanted_) logDebugCalls();
-  const kt::KUMOMap debugViews = platform_->populateKumoMap();
-  targets_.attach(debugViews);
-  trace("instantiatePlugins()");
-  traces_ = std::make_unique<kt::KTTraceManager>(debugViews);
-  registerAs(traceInterfaces_, traces_.get());
-  exitCodes_ = std::make_unique<ExitCodes>(*traces_, exitRecords_);
-  sorel_->publishComponents(*traces_);
   if (!enterPhase(QTR::PluginPhase::RegisterInstances, "RegisterInstances")) return requestShutdown();
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   trace("initDebug(): m_debugEnabled=%s", answer(debugEnabled_));

@@ -164,6 +164,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   void readEnvironment();
   bool startPlugins();
+  void publishPlatform();
   bool enterPhase(QTR::PluginPhase phase, const char* name);
   void announce(SimulationPhase phase);
   void shutdown();

@@ -236,7 +236,6 @@ TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
   engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, *probe);
   engine().targets().registerTarget({"lab.other", "Other", "Tool"}, other);
   engine().connect();
-  engine().init();
   auto* sorelInterface = eslapi::obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
   sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
   const auto find = [&client](const char* name) {
