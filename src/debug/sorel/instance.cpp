@@ -188,6 +188,8 @@ void SorelInstance::handleRequest(const Message& message, WordSpan words) {
     fail(error.getCode(), error.getMessage(), error.getData());
   } catch (const std::exception& error) {
     fail(E_internal_error, error.what(), "");
+  } catch (...) {
+    fail(E_internal_error, "unknown exception", "");
   }
 }
 

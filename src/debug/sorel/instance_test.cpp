@@ -51,6 +51,9 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
   client.registerFunction("explode", [](auto&) -> SorelValue { throw std::length_error("too long"); });
   EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "explode"); }), "E_internal_error: too long");
   EXPECT_THROW(client.registerFunction("explode", {}), SorelInternalError);
+  client.registerFunction("vanish", [](auto&) -> SorelValue { throw 7; });
+  EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "vanish"); }),
+            "E_internal_error: unknown exception");
 
   const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
   EXPECT_GT(infos.size(), 30u);

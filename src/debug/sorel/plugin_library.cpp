@@ -20,7 +20,7 @@ class SorelCChannel final : public SorelInterface {
   explicit SorelCChannel(const Descriptor& descriptor) : descriptor_(descriptor) {}
   void sorelHandleMessage(WordSpan message) override {
     const auto code = static_cast<int32_t>(descriptor_.handleMessage(descriptor_.context, message.data()));
-    if (code != E_ok) throw SorelErrorException(code);
+    if (code != E_ok) fail(code, "The plug-in declines the message.");
   }
 
  private:

@@ -30,14 +30,20 @@ struct Header {
     lines.erase(lines.begin());
   }
 
-  std::string_view operator[](std::string_view name) const {
+  /// The values of all fields of that name.
+  std::vector<std::string_view> all(std::string_view name) const {
+    std::vector<std::string_view> values;
     for (const std::string_view line : lines) {
       const size_t colon = line.find(':');
-      if (colon != std::string_view::npos && kt::equalsIgnoreCase(kt::trim(line.substr(0, colon)), name)) {
-        return kt::trim(line.substr(colon + 1));
-      }
+      if (colon != std::string_view::npos && kt::equalsIgnoreCase(kt::trim(line.substr(0, colon)), name))
+        values.push_back(kt::trim(line.substr(colon + 1)));
     }
-    return {};
+    return values;
+  }
+  /// That of the first.
+  std::string_view operator[](std::string_view name) const {
+    const auto values = all(name);
+    return values.empty() ? std::string_view() : values.front();
   }
   /// The formats that the peer offers, one bit for each.
   uint32_t formats() const {
@@ -71,9 +77,10 @@ struct Header {
   static uint32_t bit(MessageStream::Format format) { return 1u << static_cast<uint32_t>(format); }
   uint32_t listed(std::string_view name, Names names) const {
     uint32_t formats = 0;
-    for (const std::string_view item : kt::split((*this)[name], ','))
-      for (const auto& [known, format] : names)
-        if (kt::trim(item) == known) formats |= bit(format);
+    for (const std::string_view value : all(name))
+      for (const std::string_view item : kt::split(value, ','))
+        for (const auto& [known, format] : names)
+          if (kt::trim(item) == known) formats |= bit(format);
     return formats;
   }
 };

@@ -27,7 +27,8 @@ std::vector<std::string> conversations() {
       "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelU64Json\r\n\r\n" +
           thrice("SorelU64Json:" + std::string(reinterpret_cast<const char*>(&size), 4) + words + "\n"),
       thrice(post),
-      "CONNECT / SorelRpc/1.0\r\nSupported-Formats: JsonRpcOverHttp\r\n\r\n" + thrice(post),
+      "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelText\r\nSupported-Formats: JsonRpcOverHttp\r\n\r\n" +
+          thrice(post),
       upgrade + thrice(WebSocketFrame{false, WebSocketFrame::Binary, words.substr(0, 24)}.serialize() +
                        WebSocketFrame{true, WebSocketFrame::Continuation, words.substr(24)}.serialize()),
   };

@@ -6,14 +6,16 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <chrono>
 
 #include "framework/numbers.h"
+#include "framework/text.h"
 
 namespace sorel {
 
 namespace {
 
-constexpr int kPatienceMs = 1000;
+constexpr std::chrono::milliseconds kPatience{1000};
 constexpr const char* kLogName = "framework.ServiceClient";
 constexpr const char* kFailure = "Failed to connect to SorelService";
 
@@ -37,7 +39,7 @@ kt::FileDescriptor connectTo(const std::string& hostname, uint16_t port) {
   if (connect(socket.get(), address->ai_addr, address->ai_addrlen) != 0) {
     if (errno != EINPROGRESS) fail(codeOf(errno));
     pollfd writable{socket.get(), POLLOUT, 0};
-    if (poll(&writable, 1, kPatienceMs) <= 0) fail(E_timeout);
+    if (poll(&writable, 1, kPatience.count()) <= 0) fail(E_timeout);
     int error = 0;
     socklen_t size = sizeof error;
     getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
@@ -55,9 +57,12 @@ void shakeHands(int socket, MessageStream& stream, std::string& input) {
   bool refused = false;
   stream.onReply = [](auto) {};
   stream.onClose = [&] { refused = true; };
+  const auto deadline = std::chrono::steady_clock::now() + kPatience;
   while (!stream.isOpen()) {
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     pollfd readable{socket, POLLIN, 0};
-    if (poll(&readable, 1, kPatienceMs) <= 0) fail(E_timeout);
+    if (left.count() <= 0 || poll(&readable, 1, left.count()) <= 0) fail(E_timeout);
     char byte;  // one at a time, so that the first messages stay where the loop will find them
     if (recv(socket, &byte, 1, 0) != 1) fail(E_socket_error);
     input += byte;
@@ -73,11 +78,27 @@ std::string keyOf(const std::string& hostname, uint16_t port) {
 }  // namespace
 
 void SorelServiceClient::connectService(const std::string& hostname, uint16_t port) {
+  const auto verbosity = kt::environmentNumber("SOREL_TCP_CLIENT_VERBOSE");
+  const auto tell = [verbosity](const std::string& text) {
+    if (verbosity > 0) sorelLogInfo(kLogName, "SorelServiceClient::connectService(" + text + "\n");
+  };
+  tell(kt::formatText("hostname=%s, port=%u, timeout=%d) enter", hostname.c_str(), port,
+                      int(kPatience.count())));
+  try {
+    connect(hostname, port, verbosity);
+    tell("): leave (E_ok)");
+  } catch (const SorelErrorException& error) {
+    tell("): leave (" + errorCodeText(error.getCode()) + ")");
+    throw;
+  }
+}
+
+void SorelServiceClient::connect(const std::string& hostname, uint16_t port, unsigned verbosity) {
   auto& known = connections_[keyOf(hostname, port)];
   if (const auto adapter = known.lock(); adapter && !adapter->isClosed()) fail(E_already_connected);
   kt::FileDescriptor socket = connectTo(hostname, port);
   MessageStream stream;
-  stream.verbosity = kt::environmentNumber("SOREL_TCP_CLIENT_VERBOSE");
+  stream.verbosity = verbosity;
   stream.onInfo = [](const std::string& text) { sorelLogInfo(kLogName, text + "\n"); };
   std::string input;
   shakeHands(socket.get(), stream, input);

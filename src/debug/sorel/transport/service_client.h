@@ -19,6 +19,8 @@ class SorelServiceClient {
   void disconnectService(const std::string& hostname, uint16_t port);
 
  private:
+  void connect(const std::string& hostname, uint16_t port, unsigned verbosity);
+
   SorelConnectionInterface& router_;
   kt::SocketLoop loop_;
   std::map<std::string, std::weak_ptr<SorelRpcAdapterTcp>> connections_;  // by "hostname:port"

@@ -131,7 +131,7 @@ void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
                router_.channelOf(callerOf(message.requestId)) != channelId_) {
       return handleAnonymousRequest(words);
     }
-    router_.sorelHandleMessage(words);
+    forward(words);
   } catch (const std::exception& error) {
     sorelLogError(logName_, std::string("A message of a client failed: ") + error.what() + "\n");
   }
@@ -145,8 +145,7 @@ void SorelRpcAdapterTcp::registerInstance(const Message& message) {
     if (name != "instId" && name != "channelId") args.emplace_back(name, value.readValue());
   });
   args.emplace_back("channelId", channelId_);
-  router_.sorelHandleMessage(
-      makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
+  forward(makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
 }
 
 /// An answer finds its way by the caller's instance in the request's id. Simple clients have none.
@@ -155,7 +154,17 @@ void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
     anonymousId_ = router_.registerInstance("client.anonymous", channelId_, true).instId;
   const uint64_t id = anonymousId_ << 32 | ++anonymousCalls_;
   peersIds_[id] = words[1];
-  router_.sorelHandleMessage(withRequestId(words, id));
+  forward(withRequestId(words, id));
+}
+
+/// A receiver that declines a request doesn't answer it.
+void SorelRpcAdapterTcp::forward(const Words& words) {
+  try {
+    router_.sorelHandleMessage(words);
+  } catch (const SorelErrorException& error) {
+    if (kindOf(words) != MessageKind::Request) throw;
+    sorelHandleMessage(makeErrorResponse(words[1], error.getCode(), error.getMessage()));
+  }
 }
 
 void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
@@ -211,17 +220,15 @@ void SorelRpcAdapterTcp::connectionLost() {
 
 SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort)
     : verbosity_(kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE")), loop_("TcpServerSock") {
+  tell("::SorelTcpServer(): verbose logging enabled (level " + std::to_string(verbosity_) + ")");
   if (minPort == 0 || maxPort < minPort) {
     throw SorelInternalError("SorelTcpSocket::bindAndListen(): Invalid ports specified");
   }
   const bool remote = kt::environmentNumber("SOREL_ALLOW_REMOTE_CONNECTION") != 0;
   const auto reach = remote ? kt::SocketLoop::Reach::AnyHost : kt::SocketLoop::Reach::ThisHost;
-  const auto tell = [this](const std::string& text) {
-    if (verbosity_ > 0) sorelLogInfo(kLogName, "SorelTcpServer::" + text + "\n");
-  };
   port_ = loop_.listen(
-      minPort, maxPort, reach, [this, &router, tell](std::shared_ptr<kt::SocketConnection> connection) {
-        tell("processEvents(): new incoming connection from " + connection->peerAddress());
+      minPort, maxPort, reach, [this, &router](std::shared_ptr<kt::SocketConnection> connection) {
+        tell("::processEvents(): new incoming connection from " + connection->peerAddress());
         const auto adapter =
             std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), kLogName);
         adapter->stream.verbosity = verbosity_;
@@ -230,7 +237,13 @@ SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPor
   if (port_ == 0)
     throw SorelErrorException(E_socket_error, kt::formatText("No free port from %u to %u: %s", minPort,
                                                              maxPort, std::strerror(errno)));
-  tell("startServer(): started on port " + std::to_string(port_));
+  tell("::startServer(): started on port " + std::to_string(port_));
+}
+
+SorelTcpServer::~SorelTcpServer() { tell(": stopping and disconnecting from all clients"); }
+
+void SorelTcpServer::tell(const std::string& text) const {
+  if (verbosity_ > 0) sorelLogInfo(kLogName, "SorelTcpServer" + text + "\n");
 }
 
 }  // namespace sorel

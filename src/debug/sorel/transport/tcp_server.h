@@ -38,6 +38,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   void serveInbox();
   void serveInboxLater();
   void handleIncomingMessage(const Words& words);
+  void forward(const Words& words);
   void registerInstance(const Message& message);
   void handleAnonymousRequest(const Words& words);
   void connectionLost();
@@ -69,10 +70,13 @@ class SorelTcpServer {
  public:
   /// Throws a SorelErrorException when no port in the range is free.
   SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort);
+  ~SorelTcpServer();
 
   uint16_t getPort() const { return port_; }
 
  private:
+  void tell(const std::string& text) const;
+
   const unsigned verbosity_;
   kt::SocketLoop loop_;
   uint16_t port_;

@@ -97,6 +97,20 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
   });
 }
 
+TEST_F(SorelServer, AnswersForInstancesThatDecline) {
+  struct Busy final : SorelInterface {
+    void sorelHandleMessage(WordSpan) override { fail(E_io_error, "not now"); }
+  };
+  global.registerInstance("plugin.busy", global.registerChannel(std::make_shared<Busy>()), false);
+  serve([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect + frame(R"({"jsonrpc":"2.0","id":7,"method":"work","params":{"instId":3}})"));
+    readHeader(raw);
+    EXPECT_EQ(readFrame(raw),
+              "{\"jsonrpc\":\"2.0\",\"id\":7,\"error\":{\"code\":57622,\"message\":\"not now\"}}\n");
+  });
+}
+
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
   std::thread remote([&] {
