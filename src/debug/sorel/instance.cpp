@@ -14,6 +14,9 @@ namespace sorel {
 
 namespace {
 
+/// In the ids of calls whose answers aren't waited for beyond some time.
+constexpr uint64_t kMayBeLate = 0x80000000;
+
 /// Other instances, and all that is behind them, are for the simulation thread.
 template <class Work>
 void onSimulationThread(const Work& work) {
@@ -144,7 +147,7 @@ void SorelInstance::receive(WordSpan words) {
   const auto call = pending_.find(message.requestId);
   if (call != pending_.end()) {
     call->second.assign(words.begin(), words.end());
-  } else {
+  } else if (!(message.requestId & kMayBeLate)) {
     sorelLogWarning(
         info_.instName,
         kt::formatText(
@@ -280,8 +283,9 @@ void SorelInstance::notify(uint64_t instId, std::string_view function, const Mem
 /// A call that waits for its answer. A late answer finds it gone.
 class SorelInstance::Call {
  public:
-  Call(SorelInstance& caller, uint64_t instId, std::string_view function, const Members& args)
-      : Call(caller) {
+  Call(SorelInstance& caller, uint64_t instId, std::string_view function, const Members& args,
+       uint64_t mark = 0)
+      : Call(caller, mark) {
     if (!caller.connection_) throw SorelErrorException(E_not_connected, "This instance is not connected.");
     caller.send(makeRequest(function, instId, args, false, id_));
   }
@@ -291,8 +295,8 @@ class SorelInstance::Call {
   Words& response() const { return caller_.pending_.at(id_); }
 
  private:
-  explicit Call(SorelInstance& caller)
-      : caller_(caller), id_(caller.info_.instId << 32 | ++caller.callCount_) {
+  Call(SorelInstance& caller, uint64_t mark)
+      : caller_(caller), id_(caller.info_.instId << 32 | ++caller.callCount_ | mark) {
     caller.pending_[id_];
   }
 
@@ -308,7 +312,7 @@ std::map<uint64_t, SorelValue> SorelInstance::callAll(std::string_view function,
     std::map<uint64_t, Call> running;
     for (const auto& [instId, args] : calls) {
       try {
-        running.try_emplace(instId, *this, instId, function, args);
+        running.try_emplace(instId, *this, instId, function, args, kMayBeLate);
       } catch (const SorelErrorException&) {  // it doesn't even take the message
       }
     }

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <iostream>
 
 #include "debug/sorel/services/events.h"
 
@@ -105,7 +106,8 @@ void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, 
   for (size_t i = 0; i < trace.sourceCount(); ++i) {
     auto source = std::make_unique<TraceEventSource>(trace.sourceByIndex(i), scheduler);
     if (events.findEventSource(source->info.name)) {
-      sorelLogWarning(instance.info().instName, "Trace Source " + source->info.name + " already added\n");
+      std::cerr << "WARNING: Trace Source " << source->info.name << " already added for this Sorel instance"
+                << std::endl;
     } else {
       events.addEventSource(std::move(source));
     }
