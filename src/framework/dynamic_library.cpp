@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include <vector>
+
 #include "framework/paths.h"
 
 namespace kt {
@@ -38,6 +40,11 @@ DynamicLibrary DynamicLibrary::loadBesideModule(const void* address, const std::
   }
   errors = lines;
   return {};
+}
+
+void DynamicLibrary::keep() const {
+  static auto& kept = *new std::vector<std::shared_ptr<void>>;
+  kept.push_back(handle_);
 }
 
 void* DynamicLibrary::find(const char* name) const { return handle_ ? dlsym(handle_.get(), name) : nullptr; }

@@ -20,6 +20,8 @@ class DynamicLibrary {
   static DynamicLibrary loadBesideModule(const void* address, const std::string& name, std::string& errors);
 
   explicit operator bool() const { return handle_ != nullptr; }
+  /// Never unloads the library: its threads may run, and its exceptions be in use, until the program ends.
+  void keep() const;
 
   /// A function or object of the library, or null: `getSymbol<int(const char*)>("run")`.
   template <class T>

@@ -174,7 +174,7 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
     const DynamicLibrary library = DynamicLibrary::load(request.path, error);
     if (!library && request.isQuiet) return;
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
-    libraries_.push_back(library);
+    library.keep();
     add(findFactory(library, request.path), request.file, request.instance, request.settings);
   });
 }

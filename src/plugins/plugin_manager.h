@@ -93,7 +93,6 @@ class PluginManager {
 
   eslapi::KUInterface& simulation_;
   eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
-  std::vector<DynamicLibrary> libraries_;  // they stay: even an exception that one throws is its own code
   std::vector<Plugin> plugins_;
   bool areMade_ = false;
   size_t failures_ = 0;

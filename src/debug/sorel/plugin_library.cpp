@@ -1,7 +1,9 @@
 #include "debug/sorel/plugin_library.h"
 
+#include <filesystem>
 #include <utility>
 
+#include "framework/dynamic_library.h"
 #include "framework/tasks.h"
 
 namespace sorel {
@@ -71,14 +73,18 @@ struct SorelPlugin::Functions {
 
 SorelPlugin::SorelPlugin(SorelGlobalInstance& globalInstance, std::string path)
     : globalInstance_(globalInstance), path_(std::move(path)) {
+  // The system itself doesn't look for a bare name in the current folder.
+  std::filesystem::path file = path_;
+  if (std::error_code unreadable; exists(file, unreadable)) file = absolute(file);
   std::string reason;
-  library_ = kt::DynamicLibrary::load(path_, reason);
-  if (!library_) {
+  const auto library = kt::DynamicLibrary::load(file, reason);
+  if (!library) {
     sorelLogError("framework.GlobalInstance", reason + "\n");
     throw SorelErrorException(E_error_loading_dso, "Failed to open DSO \"" + path_ + "\"");
   }
-  const auto init = library_.getSymbol<void(const uint64_t*)>("sorelInitPlugin");
+  const auto init = library.getSymbol<void(const uint64_t*)>("sorelInitPlugin");
   if (!init) throw SorelErrorException(E_invalid_plugin, "Invalid plugin entry point");
+  library.keep();
   const auto address = [](auto* pointer) { return reinterpret_cast<uint64_t>(pointer); };
   const uint64_t table[] = {0,
                             address(this),

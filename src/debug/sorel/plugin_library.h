@@ -5,7 +5,6 @@
 #include <string>
 
 #include "debug/sorel/global_instance.h"
-#include "framework/dynamic_library.h"
 
 namespace sorel {
 
@@ -19,8 +18,7 @@ class SorelPlugin {
   struct Functions;
 
   SorelGlobalInstance& globalInstance_;
-  std::string path_;
-  kt::DynamicLibrary library_;
+  const std::string path_;  // as the client wrote it
 };
 
 }  // namespace sorel
