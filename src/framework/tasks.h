@@ -78,6 +78,7 @@ class TaskQueue {
   /// Cancels what other threads wait for, now and until open(): the simulation thread may be about to join
   /// them. What is only posted is served until close().
   void endCalls();
+  bool takesCalls() const { return takesCalls_; }
   /// Cancels all that is queued and all that will come, and ends all waits, until open().
   void close();
   void open();
@@ -100,7 +101,8 @@ class TaskQueue {
   std::condition_variable changed_;
   std::deque<Task> tasks_;
   uint64_t wakes_ = 0;
-  bool takesCalls_ = true, closed_ = false;
+  bool closed_ = false;
+  std::atomic<bool> takesCalls_ = true;
   std::atomic<bool> ending_ = false, pausing_ = false;
   std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
   std::function<void()> waker_;

@@ -26,32 +26,28 @@ void onSimulationThread(const Work& work) {
 
 }  // namespace
 
-/// What the connection knows of an instance. At the end of a run another thread may have to destroy its
-/// instance without the connection's help; then the door leads nowhere.
+/// What the connection knows of an instance. A thread that has made one can't take leave of the connection
+/// once the run has ended, and may destroy it at any moment.
 class SorelInstance::Door final : public SorelInterface {
  public:
-  explicit Door(SorelInstance& instance) : instance_(&instance) {}
-  void close() {
-    const std::lock_guard lock(mutex_);
-    instance_ = nullptr;
-  }
+  explicit Door(SorelInstance& instance) : instance_(instance) {}
   void sorelHandleMessage(WordSpan message) override {
-    const std::lock_guard lock(mutex_);
-    if (instance_) return instance_->receive(message);
+    if (!isOtherThreads_ || kt::TaskQueue::instance().takesCalls()) return instance_.receive(message);
     if (kindOf(message) == MessageKind::Request) fail(E_unknown_instance_id, "The instance has gone.");
   }
-  SorelInstance* localInstance() override { return instance_; }
+  SorelInstance* localInstance() override { return &instance_; }
 
  private:
-  std::recursive_mutex mutex_;  // held during the call, so that the instance is out of use once it is closed
-  SorelInstance* instance_;
+  SorelInstance& instance_;
+  const bool isOtherThreads_ = !kt::TaskQueue::instance().runsAtOnce();
 };
 
 SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
-    : connection_(connection), door_(std::make_shared<Door>(*this)), info_{0, std::move(name)} {
+    : connection_(connection), info_{0, std::move(name)} {
   if (!connection_) return;
+  const auto door = std::make_shared<Door>(*this);
   onSimulationThread([&] {
-    channelId_ = connection_->registerChannel(door_);
+    channelId_ = connection_->registerChannel(door);
     try {
       info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
     } catch (...) {
@@ -68,7 +64,6 @@ SorelInstance::~SorelInstance() {
       endAddOns();
     });
   }
-  door_->close();
   endAddOns();
 }
 

@@ -9,9 +9,9 @@
 //       },
 //       FunctionInfo{"Types a text.", {{"text", {"String", "What to type."}}}});
 //
-// A handler returns its result or throws a SorelErrorException. Any thread may make, use and destroy an
-// instance: it waits while the simulation thread does the work, handlers included. Add-ons are for that
-// thread alone.
+// A handler returns its result or throws a SorelErrorException. Any thread may use an instance, and make and
+// destroy one of its own: it waits while the simulation thread does the work, handlers included. Add-ons are
+// for that thread alone.
 #pragma once
 
 #include <unistd.h>
@@ -237,7 +237,6 @@ class SorelInstance {
   void endAddOns();
 
   SorelConnectionInterface* connection_;
-  std::shared_ptr<Door> door_;
   uint64_t channelId_ = kNone;
   InstanceInfo info_;
   bool offersOwnFunctions_ = false;  // not before they are needed: most instances are never asked
