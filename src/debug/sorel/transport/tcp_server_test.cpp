@@ -157,6 +157,15 @@ TEST_F(SorelServer, ConnectsToOtherServers) {
   EXPECT_EQ(errorOf([&] { client.call(0, "service_disconnect", place); }),
             "E_not_connected: Failed to disconnect from SorelService.");
   EXPECT_EQ(connect(port), "");
+
+  kt::SocketLoop loop("slow service");
+  const uint16_t slow = loop.listen(17100, 17900, kt::SocketLoop::ThisHost, [&](auto connection) {
+    for (int i = 0; i < 30; ++i)
+      loop.after(std::chrono::milliseconds(100 * i), [connection] { connection->send("S"); });
+  });
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(connect(slow), "E_timeout: Failed to connect to SorelService");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 TEST_F(SorelServer, SurvivesHostileClients) {
