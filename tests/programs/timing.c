@@ -1,4 +1,5 @@
-// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what doesn't; the exit code counts it.
+// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what
+// doesn't; the exit code counts it.
 
 #include <stdio.h>
 
