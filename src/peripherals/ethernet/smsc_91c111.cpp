@@ -91,6 +91,7 @@ constexpr uint8_t kBankMark = 0x33;  // the upper byte of the bank register, by 
 // Bits, of the halfword unless the name says otherwise.
 constexpr uint16_t kTransmitEnable = 1 << 0;   // TCR
 constexpr uint16_t kTransmitLoop = 1 << 13;    // TCR
+constexpr uint8_t kSuccess = 1 << 0;           // EPH
 constexpr uint8_t kSoftReset = 1 << 7;         // RCR, upper byte
 constexpr uint16_t kReceiveEnable = 1 << 8;    // RCR
 constexpr uint16_t kAllMulticasts = 1 << 2;    // RCR
@@ -446,11 +447,15 @@ void SMSC_91C111::updateInterrupt() {
 // ---- Frames
 
 void SMSC_91C111::transmit(uint8_t packet) {
-  if (const auto frame = memory_.frameToSend(packet)) {
+  const auto frame = memory_.frameToSend(packet);
+  registers_[EPH] = frame ? kSuccess : 0;
+  if (frame) {
     dump("Send Packet", *frame);
     send(*frame);
     if (half(CONTROL) & kAutoRelease) return memory_.release(packet);
   }
+  // Drivers that release packets themselves look there whether they have failed.
+  if (uint8_t* status = memory_.at(packet, 0)) *status = registers_[EPH];
   memory_.sent.push(packet);
 }
 

@@ -145,6 +145,8 @@ TEST(SMSC_91C111, SendsWhatSoftwareHasWritten) {
   ethernet.write8(Interrupts, HasSent);
   EXPECT_TRUE(interrupt.isActive) << "there is another one";
   EXPECT_EQ(ethernet.read8(SentPacket), next);
+  ethernet.write16(Pointer, 0x6000);
+  EXPECT_EQ(ethernet.read16(Data), 1) << "it has been sent without an error";
   ethernet.write8(Interrupts, 0xFF);
   EXPECT_FALSE(interrupt.isActive);
   EXPECT_EQ(ethernet.read8(Interrupts), HasSentAll | HasAllocated);
