@@ -105,6 +105,7 @@ TEST_F(Options, WhatFailsFailsTheProgram) {
       {{"--dump", "/nowhere/dump@0x0,1"}, "Cannot open file '/nowhere/dump' to dump memory"},
       {{"--restore", empty, hello}, "There is no checkpoint in '" + empty + "'"},
       {{"--save", "/proc", "--simlimit", "0.000001", hello}, "checkpoint did not save correctly"},
+      {{"-q", "--timelimit", "0.01", "firmware/demo.elf"}, "Reason: Run time has been exceeded."},
   };
   for (const auto& [arguments, complaint] : cases) {
     const auto result = run(arguments);

@@ -42,8 +42,8 @@ class scx_report_handler {
 
   void set_verbosity(int level);
   int verbosity() const;
-  /// From now on only warnings and errors are shown. A log file gets the others all the same.
-  void setQuiet() { isQuiet_ = true; }
+  /// Then only warnings and errors are shown. A log file gets the others all the same.
+  void setQuiet(bool isQuiet = true) { isQuiet_ = isQuiet; }
 
   [[gnu::format(printf, 3, 4)]] void info(ReportTitle title, const char* format, ...);
   /// Shown when the verbosity is at least `level`.

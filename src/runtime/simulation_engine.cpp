@@ -288,7 +288,9 @@ void SimulationEngine::reset() {
 
 void SimulationEngine::startLimits() {
   const auto endRun = [this](const char* reason) {
-    getReportHandler().info("Simulation is stopping. Reason", "%s", reason);
+    auto& report = getReportHandler();
+    report.setQuiet(false);  // the run fails, and whoever wants no information has to know why
+    report.info("Simulation is stopping. Reason", "%s", reason);
     ++errorCount_;
     requestShutdown();
   };
