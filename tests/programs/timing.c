@@ -47,5 +47,13 @@ int main(void) {
     }
     expect("A timer", interrupted_at - set, cycles);
   }
+
+  // Sleeps of half a day end, too.
+  CLEAR_CSR(mstatus, INTERRUPTS_ON);
+  SET_CSR(mie, TIMER_INTERRUPT_BIT);
+  const uint64_t wake_up = time_now() + (1ull << 40);
+  set_timer(wake_up);
+  wait_for_interrupt();
+  expect("A long sleep", time_now() - wake_up, 0);
   return faults;
 }
