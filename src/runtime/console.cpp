@@ -22,10 +22,11 @@ constexpr char kEnd = -1;  // ends the watching thread
 int eventPipe[2];
 std::atomic<int> eventCount;
 
-void handleSignals(void (*handler)(int)) {
+/// Without a handler they end the process.
+void handleSignals(void (*handler)(int, siginfo_t*, void*)) {
   struct sigaction action = {};
-  action.sa_handler = handler;
-  action.sa_flags = SA_RESTART;
+  action.sa_sigaction = handler;
+  action.sa_flags = SA_RESTART | SA_SIGINFO;
   for (const int signal : kSignals) {
     struct sigaction former;
     sigaction(signal, nullptr, &former);
@@ -34,7 +35,7 @@ void handleSignals(void (*handler)(int)) {
   }
 }
 
-/// `timeout` asks the program to terminate, and then its whole group: that is one request.
+/// `timeout` sends its signal to the program, and then to the whole group: that is one request.
 bool isAskedAgain() {
   using Clock = std::chrono::steady_clock;
   static std::atomic<Clock::time_point> latest;
@@ -44,12 +45,13 @@ bool isAskedAgain() {
   return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
 }
 
-void sendEvent(int signal) {
-  if (signal == SIGTERM && isAskedAgain()) return;
+void sendEvent(int signal, siginfo_t* info, void*) {
+  const bool isFromProcess = info->si_code == SI_USER;  // and not from the terminal's keys
+  if (isFromProcess && isAskedAgain()) return;
   const int former = errno;
   const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
   if (signal == SIGHUP) std::signal(SIGHUP, SIG_IGN);  // a closed terminal says so more than once
-  if (++eventCount == 2) handleSignals(SIG_DFL);       // a third one ends a process that hangs in its end
+  if (++eventCount == 2) handleSignals(nullptr);       // a third one ends a process that hangs in its end
   if (write(eventPipe[1], &event, 1) < 0) _exit(event);
   errno = former;
 }
@@ -77,7 +79,7 @@ ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(sto
 }
 
 ConsoleControl::~ConsoleControl() {
-  handleSignals(SIG_DFL);
+  handleSignals(nullptr);
   if (exitCode() == 2) std::signal(SIGTERM, SIG_IGN);  // it may come once more
   if (write(eventPipe[1], &kEnd, 1) == 1) watcher_.join();
   for (const int end : eventPipe) close(end);

@@ -41,11 +41,10 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
 }
 
 // The second would end this process.
-TEST(ConsoleControl, TakesATerminationThatComesTwiceForOne) {
+TEST(ConsoleControl, TakesASignalThatAProcessSendsTwiceForOne) {
   ConsoleControl console([] { return true; });
   console.setQuiet();
-  std::raise(SIGTERM);
-  std::raise(SIGTERM);
+  for (int i = 0; i < 2; ++i) kill(getpid(), SIGINT);
 }
 
 // The simulation hangs: it never comes to an end by itself.
