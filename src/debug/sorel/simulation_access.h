@@ -1,5 +1,6 @@
 // How code inside the program comes to Sorel: components and plug-ins that offer functions, or call them. A
-// device adds its own to those that scripts find at its path, with a std::optional<sorel::SorelInstance>:
+// device adds its own to those that scripts find at its path. It needs an instance, which must end with it: a
+// member `std::optional<sorel::SorelInstance> instance`.
 //
 //   void Beeper::onInit() {
 //     instance.emplace(sorel::findConnection(getContext()->getGlobalInterface()),
