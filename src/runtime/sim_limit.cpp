@@ -7,11 +7,9 @@
 
 namespace scx {
 
-constexpr uint64_t kLongestWait = uint64_t(1) << 63;  // so that the end still has a time
-
 SimLimit::SimLimit(scx_simcontrol_if& controller, double seconds)
     : controller_(controller),
-      ticks_(std::min(kt::secondsToTicks(std::max(seconds, 0.0), controller.get_scheduler()), kLongestWait)) {
+      ticks_(kt::secondsToTicks(std::max(seconds, 0.0), controller.get_scheduler())) {
   if (seconds <= 0) return;
   thread_ = controller.get_scheduler().createThread("$simlimit", *this);
   thread_->start();

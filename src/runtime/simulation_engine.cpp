@@ -294,7 +294,8 @@ void SimulationEngine::startLimits() {
     ++errorCount_;
     requestShutdown();
   };
-  // Simulated time has 64 bits, and what is due after them would never come.
+  // Simulated time has 64 bits, and what is due after them would never come. The last quarter of an hour is
+  // left to those who look ahead.
   constexpr uint64_t lastTick = ~uint64_t{0} - (uint64_t{1} << 50);
   endOfTime_ = scheduler().createTimer("end of time", [endRun] {
     endRun("Simulated time has come to its end, after 213 days.");
