@@ -110,14 +110,9 @@ void SocketIO::takeInput() {
   if (!client_) return;
   std::string& input = client_->input;
   while (isNegotiating()) {
-    if (typed_ == input.size()) return;
-    if (input[typed_] != kIac) {  // the user's own text; whoever sends it instead of an answer declines
-      typed_ = std::min(input.find(kIac, typed_), input.size());
-    } else if (input.size() - typed_ < 3) {
-      return;
-    } else {
-      input.erase(typed_, 3);
-    }
+    typed_ = std::min(input.find(kIac, typed_), input.size());  // the user may type before the answer comes
+    if (input.size() - typed_ < 3) return;
+    input.erase(typed_, 3);
     ++request_;
     sendRequest();
   }

@@ -102,6 +102,7 @@ TEST(SocketIO, asksATelnetClientForSingleCharacters) {
   client.send("\x03");
   EXPECT_EQ(client.receive(3), "\xFF\xFB\x03");
   client.send("typed too early");
+  client.send("\xFF\xFD\x03");
   EXPECT_EQ(client.receive(3), std::string("\xFF\xFD\x00", 3));
   client.send("\xFF\xFE\x63");  // a refusal of something else is an answer too
   EXPECT_EQ(client.receive(3), std::string("\xFF\xFB\x00", 3));
