@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -14,7 +15,8 @@ constexpr size_t kOutputReserve = size_t{1} << 20;  // for what arrives until th
 constexpr size_t kInputSize = 16384;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
 
-constexpr char kIac = '\xFF';  // begins every telnet command
+constexpr char kIac = '\xFF';                  // begins every telnet command
+constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last of those that have an option
 constexpr std::string_view kTelnetRequests[] = {
     {"\xFF\xFD\x03", 3},  // DO SUPPRESS-GO-AHEAD
     {"\xFF\xFB\x03", 3},  // WILL SUPPRESS-GO-AHEAD
@@ -86,6 +88,7 @@ void SocketIO::connect(const Client& client) {
   };
   request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
   typed_ = 0;
+  answered_ = {};
   sendRequest();
 }
 
@@ -106,15 +109,33 @@ void SocketIO::sendRequest() {
   }
 }
 
+/// Takes the telnet commands from among what the user types. Some clients say what they want without being
+/// asked, and then answer nothing.
+void SocketIO::takeAnswers() {
+  std::string& input = client_->input;
+  while ((typed_ = std::min(input.find(kIac, typed_), input.size())) + 3 <= input.size()) {
+    const auto command = static_cast<uint8_t>(input[typed_ + 1]);
+    if (command < kWill || command > kDont) {
+      ++typed_;
+      continue;
+    }
+    for (size_t i = 0; i < std::size(kTelnetRequests); ++i) {
+      if (kTelnetRequests[i].back() == input[typed_ + 2] && !std::exchange(answered_[i], true)) break;
+    }
+    input.erase(typed_, 3);
+  }
+}
+
 void SocketIO::takeInput() {
   if (!client_) return;
   std::string& input = client_->input;
-  while (isNegotiating()) {
-    typed_ = std::min(input.find(kIac, typed_), input.size());  // the user may type before the answer comes
-    if (input.size() - typed_ < 3) return;
-    input.erase(typed_, 3);
-    ++request_;
-    sendRequest();
+  if (isNegotiating()) {
+    takeAnswers();
+    while (isNegotiating() && answered_[request_]) {
+      ++request_;
+      sendRequest();
+    }
+    if (isNegotiating()) return;
   }
   size_t taken = 0;
   while (taken < input.size() && received_.push(input[taken])) ++taken;

@@ -1,6 +1,7 @@
 // The host end of a serial line: a TCP port to which a terminal program, or any other client, connects.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -47,6 +48,7 @@ class SocketIO {
   void connect(const Client& client);
   bool isNegotiating() const;
   void sendRequest();
+  void takeAnswers();
   void takeInput();
   void sendOutput();
   void pump();
@@ -62,9 +64,10 @@ class SocketIO {
 
   // The loop's own.
   Client client_;
-  size_t request_ = 0;       // the telnet request that waits for its answer
-  size_t typed_ = 0;         // bytes at the start of the client's input that are no answers
-  bool inputWaits_ = false;  // for the target to take what came before
+  size_t request_ = 0;              // the telnet request that waits for its answer
+  std::array<bool, 5> answered_{};  // which of them the client has answered
+  size_t typed_ = 0;                // bytes at the start of the client's input that are no answers
+  bool inputWaits_ = false;         // for the target to take what came before
   bool stopping_ = false;
   uint64_t pumped_ = 0;  // what `written` was when the loop last looked
 

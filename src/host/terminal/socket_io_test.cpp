@@ -104,13 +104,25 @@ TEST(SocketIO, asksATelnetClientForSingleCharacters) {
   client.send("typed too early");
   client.send("\xFF\xFD\x03");
   EXPECT_EQ(client.receive(3), std::string("\xFF\xFD\x00", 3));
-  client.send("\xFF\xFE\x63");  // a refusal of something else is an answer too
+  client.send(std::string("\xFF\xFE\x63\xFF\xFC\x00", 6));  // a refusal is an answer, too
   EXPECT_EQ(client.receive(3), std::string("\xFF\xFB\x00", 3));
   client.send(std::string("\xFF\xFD\x00", 3));
   EXPECT_EQ(client.receive(3), "\xFF\xFB\x01");
   client.send("\xFF\xFD\x01!");
   EXPECT_EQ(client.receive(7), "login: ");
   EXPECT_EQ(receive(line, 16), "typed too early!");
+}
+
+TEST(SocketIO, takesAnswersFromClientsThatSpeakFirst) {
+  SocketIO line(telnet);
+  SocketTestClient client(line.getPort());
+  client.send("\xFF\xFB\x1F\xFF\xFD\x01\xFF\xFB\x03\xFF\xFD\x03");
+  EXPECT_EQ(client.receive(9), std::string("\xFF\xFD\x03\xFF\xFB\x03\xFF\xFD\x00", 9));
+  client.send(std::string("\xFF\xFB\x00", 3));
+  EXPECT_EQ(client.receive(3), std::string("\xFF\xFB\x00", 3));
+  client.send(std::string("\xFF\xFD\x00text", 7));
+  EXPECT_EQ(client.receive(3), "\xFF\xFB\x01");
+  EXPECT_EQ(receive(line, 4), "text");
 }
 
 TEST(SocketIO, theEndOfARunDoesNotWaitForTelnetAnswers) {
