@@ -327,12 +327,11 @@ bool SocketLoop::isSending() const {
 }
 
 int SocketLoop::waitingTime() const {
-  if (end_ && !isSending()) return 0;
-  auto until = end_.value_or(Clock::time_point::max());
-  if (!timers_.empty()) until = std::min(until, timers_.begin()->first);
-  if (until == Clock::time_point::max()) return -1;
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
-  return static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
+  constexpr int kLastLooks = 10;  // nothing tells when a peer has received everything
+  if (end_) return isSending() ? kLastLooks : 0;
+  if (timers_.empty()) return -1;
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());
+  return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 60'000));
 }
 
 }  // namespace kt

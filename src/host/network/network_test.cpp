@@ -480,10 +480,13 @@ struct SlowServer {
     const kt::FileDescriptor client(accept(listener.get(), nullptr, nullptr));
     size_t received = 0;
     char block[4096];
-    for (ssize_t count; (count = recv(client.get(), block, sizeof block, 0)) > 0;) received += count;
+    ssize_t count;
+    while ((count = recv(client.get(), block, sizeof block, 0)) > 0) received += count;
+    wasReset = count < 0;
     return received;
   }
 
+  bool wasReset = false;
   kt::FileDescriptor listener{socket(AF_INET, SOCK_STREAM, 0)};
   uint16_t port;
 };
@@ -512,6 +515,7 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
       const auto end = std::async(std::launch::async, [this] { bridge->terminate(); });
       EXPECT_EQ(server.receiveAll(), kAll);
     }
+    EXPECT_EQ(server.wasReset, !closes) << "only the target says that this is all";
   }
 }
 

@@ -1,8 +1,10 @@
 #include "host/network/tcp_connection.h"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -27,6 +29,12 @@ int windowShiftFor(size_t buffer) {
   return shift;
 }
 
+/// What closing the socket will mean to the host.
+void setReset(int socket, bool isOn) {
+  const linger setting{.l_onoff = isOn, .l_linger = 0};
+  setsockopt(socket, SOL_SOCKET, SO_LINGER, &setting, sizeof setting);
+}
+
 }  // namespace
 
 TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescriptor socket, bool isConnected)
@@ -39,6 +47,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
   setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // the target has chosen its segments
+  setReset(descriptor(), true);
 }
 
 // ---- The target's segments
@@ -254,6 +263,12 @@ void TCP::Connection::receiveFromHost(bool everything) {
   } while (everything && !hostEnded_);
 }
 
+bool TCP::Connection::isSending() const {
+  int onTheWay = 0;  // a reset would cost it
+  if (!endForwarded_) ioctl(descriptor(), SIOCOUTQ, &onTheWay);
+  return !toHost_.empty() || onTheWay > 0;
+}
+
 void TCP::Connection::sendToHost() {
   if (!isConnected_ || descriptor() < 0) return;
   stop(Forwarding);
@@ -269,6 +284,7 @@ void TCP::Connection::sendToHost() {
   if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target may go on
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {
     shutdown(descriptor(), SHUT_WR);
+    setReset(descriptor(), false);
     endForwarded_ = true;
     mustAcknowledge_ = true;
   }
@@ -329,10 +345,6 @@ void TCP::Connection::refuse() {
 
 void TCP::Connection::end() {
   hasEnded_ = true;
-  if (!endForwarded_) {
-    const linger withReset{.l_onoff = 1, .l_linger = 0};
-    setsockopt(descriptor(), SOL_SOCKET, SO_LINGER, &withReset, sizeof withReset);
-  }
   release();
   const auto found = tcp_.connections_.find(key_);
   if (found != tcp_.connections_.end() && found->second.get() == this) tcp_.connections_.erase(found);

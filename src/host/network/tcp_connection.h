@@ -10,7 +10,8 @@
 namespace UserNetProxy {
 
 /// Speaks TCP to the target and passes the data on through a socket. What one side hasn't taken holds the
-/// other side back.
+/// other side back. The host's connection is reset unless the target has ended it, also when the board is
+/// reset or the run ends: a part of the data would pass for all.
 class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_from_this<Connection> {
  public:
   Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescriptor socket, bool isConnected);
@@ -23,13 +24,12 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool isOver() const { return endForwarded_ && endAcknowledged_; }
   /// The host couldn't connect, for the reason in `error`.
   void connectFailed(int error);
-  /// Without a word to the target. The host's connection is reset unless the target has ended it: a part of
-  /// the data would pass for all.
+  /// Without a word to the target.
   void end();
 
   short wanted() const override;
   void ready(short events) override;
-  bool isSending() const override { return !toHost_.empty(); }  // the target has been told that it arrived
+  bool isSending() const override;  // the target has been told that it arrived
 
  private:
   enum Timer { Retransmission, Acknowledgement, Forwarding, Probe, Linger, Timers };
