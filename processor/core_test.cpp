@@ -352,6 +352,7 @@ TEST(Core, DecodesAfterAFenceOnlyWhatHasChanged) {
   EXPECT_EQ(machine.accesses, accesses);
   machine.memory[7] = std::byte{0x00};  // as others on the bus do: addi a0, zero, 2
   machine.memory[6] = std::byte{0x20};
+  machine.core.jump(TestMachine::kOutside + 4);  // what it decodes here doesn't hide the change
   machine.run(3000);
   EXPECT_EQ(machine.core.x[10], 2u);
 }

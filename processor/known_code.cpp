@@ -51,8 +51,8 @@ const Core::Op* KnownCode::keep(uint64_t key, uint32_t address, int operations) 
   const uint32_t first = lower(address), end = first + block.size;
   pages_[first / kPageSize].blocks.push_back(&block);
   pages_[(end - 1) / kPageSize];  // which it may reach into
-  mark(first, end - 1, true);
   if (isOnBus_) copyWords(first, end - 1);
+  mark(first, end - 1, true);
   return block.first;
 }
 
@@ -84,12 +84,10 @@ void KnownCode::outdate(uint32_t first, uint32_t last, const std::function<void(
     for (auto page = pages_.lower_bound((from - std::min(from, kLongestBlock)) / kPageSize);
          page != pages_.end() && page->first <= to / kPageSize;) {
       std::erase_if(page->second.blocks, isChanged);
-      const uint32_t start = page->first * kPageSize;
-      const bool isWhole = from <= start && start + (kPageSize - 1) <= to;
-      page = isWhole ? pages_.erase(page) : std::next(page);
+      const uint32_t start = page->first * kPageSize, end = start + (kPageSize - 1);
+      if (from <= end) mark(std::max(from, start), std::min(to, end), false);
+      page = from <= start && end <= to ? pages_.erase(page) : std::next(page);
     }
-    // Marks that stay cost the next store there a look.
-    if (to - from < kPageSize) mark(from, to, false);
   });
 }
 
@@ -107,10 +105,7 @@ void KnownCode::compareBus(const std::function<void(uint32_t address)>& report) 
 }
 
 void KnownCode::clear() {
-  for (const auto& [key, block] : blocks_)
-    mark(lower(block.address), lower(block.address) + block.size - 1, false);
   blocks_.clear();
-  pages_.clear();
   used_ = 0;
   isOnBus_ = false;
 }
@@ -121,13 +116,14 @@ void KnownCode::mark(uint32_t first, uint32_t last, bool hasCode) {
     std::memset(memory_.codeMark(address), hasCode, last / 4 - first / 4 + 1);
 }
 
+/// A word with a mark keeps its copy, which other blocks were decoded from.
 void KnownCode::copyWords(uint32_t first, uint32_t last) {
-  for (uint32_t at = first & ~3u, next; at <= last; at = next) {
-    next = std::min((at | (kPageSize - 1)) + 1, (last | 3) + 1);
+  for (uint32_t at = first & ~3u; at <= last; at += 4) {
+    if (*memory_.codeMark(at)) continue;
     const auto page = pages_.find(at / kPageSize);
     if (page == pages_.end() || !page->second.copy) continue;
     const uint32_t offset = at % kPageSize;
-    std::memcpy(&page->second.copy[offset], page->second.host + offset, next - at);
+    std::memcpy(&page->second.copy[offset], page->second.host + offset, 4);
   }
 }
 

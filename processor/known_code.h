@@ -39,6 +39,7 @@ class KnownCode {
   void outdate(uint32_t first, uint32_t last, const std::function<void(const Block&)>& report);
   /// Reports the words of code on the bus that aren't what they were.
   void compareBus(const std::function<void(uint32_t address)>& report);
+  /// Gives the room back once no block is current.
   void clear();
 
  private:
