@@ -7,10 +7,11 @@
 
 namespace pexim {
 
+/// Of its two places in the host always the same: whoever compares pointers sees whether ranges overlap.
 std::byte* Core::localMemory(uint32_t address, uint32_t size) const {
   const uint32_t offset = address % OwnMemory::kRegionSize;
   if (address >= OwnMemory::kEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
-  return memory_.base() + address;
+  return memory_.base() + (address & ~OwnMemory::kRegionSize);
 }
 
 void Core::closePages(uint32_t first, uint32_t last) {

@@ -166,7 +166,8 @@ TEST_P(Programs, FindTheArchitectureTheyKnow) {
 }
 
 TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
-  // The byte loops of the C library, between places that overlap, cross pages and leave memory.
+  // The byte loops of the C library, between places that overlap, also at the memory's other address, cross
+  // pages and leave memory.
   const uint32_t copy[] = {0x00058383, 0x00730023, 0xfff60613, 0x00130313, 0x00158593, 0xfe0616e3, kEbreak};
   const uint32_t fill[] = {0x00b30023, 0xfff60613, 0x00130313, 0xfe061ae3, kEbreak};
   constexpr uint32_t data = 0x20000000;
@@ -191,7 +192,7 @@ TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
         std::memcmp(blocks.core.localMemory(data, 0x4000), steps.core.localMemory(data, 0x4000), 0x4000), 0);
   };
   for (const uint32_t size : {1, 5, 100, 5000}) {
-    for (const uint32_t to : {data, data + 3, data + 0x0ff0, data + 0x2001, 0x203fff00u}) {
+    for (const uint32_t to : {data, data + 3, data + 0x0ff0, data + 0x10000ff0, data + 0x2001, 0x203fff00u}) {
       run(copy, to, data + 0x0fe8, size);
       run(fill, to, 0xab, size);
     }
