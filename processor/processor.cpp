@@ -251,6 +251,9 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 
 void Processor::threadProc() {
   while (true) {
+    // Others who are due now may set off something that the core mustn't run past.
+    scheduler_.wait(0);
+    if (std::exchange(quits_, false)) quit();
     if (pauseRequested_) {
       console_->flush();
       scheduler_.stopAcknowledge(*this);
@@ -261,7 +264,6 @@ void Processor::threadProc() {
       runQuantum();
     else
       sleep();
-    if (std::exchange(quits_, false)) quit();
   }
 }
 
@@ -289,13 +291,15 @@ void Processor::sleep() {
   if (core.cycles() >= nextStepEnd().cycle) endStep();
 }
 
-/// The cycle at which the core has to let others go on: one beyond the next event, when all that follows from
-/// it has happened. One short of it would leave the event behind until the next quantum ends.
+/// The cycle at which the core has to let others go on: the first one that doesn't come before the next
+/// event.
 uint64_t Processor::quantumEnd() const {
   constexpr uint64_t most = 32;  // quanta that pass in one go when nothing else is due
   const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
-  const uint64_t end = scheduler_.getCurrentTime() + std::max(scheduler_.getNextSyncPoint(), alone);
-  return clockCycle_ + cyclesIn(end - clockTime_) + 1;
+  constexpr uint64_t least = 1;  // for a quantum of 0
+  const uint64_t end = scheduler_.getCurrentTime() + std::max({scheduler_.getNextSyncPoint(), alone, least});
+  const uint64_t cycle = clockCycle_ + cyclesIn(end - clockTime_);
+  return timeOf(cycle) < end ? cycle + 1 : cycle;
 }
 
 void Processor::runQuantum() {

@@ -99,6 +99,15 @@ TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
   EXPECT_EQ(instructions(), instructions());
 }
 
+TEST(Programs, MeetEverythingAtTheSameTimesHoweverTheirRunIsCut) {
+  const auto moments = [](const std::string& quantum) {
+    const Outcome result = run("tests/programs/moments.elf -M 1 -Q " + quantum);
+    EXPECT_EQ(result.exitCode, 0);
+    return result.output.substr(result.output.rfind('\n', result.output.size() - 2));
+  };
+  EXPECT_EQ(moments("10000"), moments("777"));
+}
+
 TEST(Programs, UseFastMemory) {
   const kt::TestFolder folder;
   const std::string file = folder / "fast.cfg";
