@@ -24,20 +24,26 @@ bool isPlain(const Op& op) {
 }  // namespace
 
 Piece::Piece(const Op* hot, Core::Context& context) {
+  const auto blockAt = [&](uint32_t pc) -> const Op* {
+    const Core::Context::JumpTarget& known = context.jump(pc);
+    return known.pc == pc ? known.op : nullptr;
+  };
   const auto follow = [&](const Op* op) {
     if (op && op->runs >= hot->runs / 8) add(op);
   };
   add(hot);
   for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
     for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
-      if (isJump(op->operation)) follow(op->target);
+      if (isJump(op->operation) && op->target) {
+        // A block that has grown since the jump has another place.
+        if (const Op* present = blockAt(op->target->pc)) const_cast<Op*>(op)->target = present;
+        follow(op->target);
+      }
       const bool isCall = leads(op->operation) && op->rd == 1;
-      if (!isCall) continue;
-      const uint32_t next = op->pc + op->length;
-      const Core::Context::JumpTarget& known = context.jump(next);
-      if (known.pc != next) continue;
-      follow(known.op);
-      returns_.push_back(known.op);
+      const Op* next = isCall ? blockAt(op->pc + op->length) : nullptr;
+      if (!next) continue;
+      follow(next);
+      returns_.push_back(next);
     }
 }
 
