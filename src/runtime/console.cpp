@@ -22,7 +22,6 @@ constexpr char kEnd = -1;  // ends the watching thread
 int eventPipe[2];
 std::atomic<int> eventCount;
 
-/// Without a handler they end the process.
 void handleSignals(void (*handler)(int, siginfo_t*, void*)) {
   struct sigaction action = {};
   action.sa_sigaction = handler;
@@ -35,23 +34,33 @@ void handleSignals(void (*handler)(int, siginfo_t*, void*)) {
   }
 }
 
-/// `timeout` sends its signal to the program, and then to the whole group: that is one request.
-bool isAskedAgain() {
+/// `timeout` sends its signal to the program, and then to the whole group. It does the same for Ctrl-C, which
+/// has reached the program by then. All of that is one request.
+bool isEcho(const siginfo_t& info) {
   using Clock = std::chrono::steady_clock;
   static std::atomic<Clock::time_point> latest;
   const auto now = Clock::now();
+  if (info.si_code != SI_USER) {  // no process has sent it
+    latest = now;
+    return false;
+  }
   auto earlier = latest.load();
-  // The two may come on different threads at the same time.
+  // Two may come on different threads at the same time.
   return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
 }
 
+void endProcess(int signal, siginfo_t* info, void*) {
+  if (isEcho(*info)) return;
+  std::signal(signal, SIG_DFL);
+  std::raise(signal);
+}
+
 void sendEvent(int signal, siginfo_t* info, void*) {
-  const bool isFromProcess = info->si_code == SI_USER;  // and not from the terminal's keys
-  if (isFromProcess && isAskedAgain()) return;
+  if (isEcho(*info)) return;
   const int former = errno;
   const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
   if (signal == SIGHUP) std::signal(SIGHUP, SIG_IGN);  // a closed terminal says so more than once
-  if (++eventCount == 2) handleSignals(nullptr);       // a third one ends a process that hangs in its end
+  if (++eventCount == 2) handleSignals(&endProcess);   // a third one ends a process that hangs in its end
   if (write(eventPipe[1], &event, 1) < 0) _exit(event);
   errno = former;
 }
@@ -79,8 +88,7 @@ ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(sto
 }
 
 ConsoleControl::~ConsoleControl() {
-  handleSignals(nullptr);
-  if (exitCode() == 2) std::signal(SIGTERM, SIG_IGN);  // it may come once more
+  handleSignals(&endProcess);
   if (write(eventPipe[1], &kEnd, 1) == 1) watcher_.join();
   for (const int end : eventPipe) close(end);
 }

@@ -40,11 +40,20 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
   EXPECT_FALSE(stopsAtHangup(SIG_IGN));
 }
 
-// The second would end this process.
+// In both, a second request would end this process, with 1.
+TEST(ConsoleControl, TakesAKeysSignalThatAProcessPassesOnForOne) {
+  {
+    ConsoleControl console([] { return true; });
+    console.setQuiet();
+    std::raise(SIGQUIT);  // counts like one from the terminal
+    kill(getpid(), SIGQUIT);
+  }
+  kill(getpid(), SIGQUIT);  // the run is over by now
+}
 TEST(ConsoleControl, TakesASignalThatAProcessSendsTwiceForOne) {
   ConsoleControl console([] { return true; });
   console.setQuiet();
-  for (int i = 0; i < 2; ++i) kill(getpid(), SIGINT);
+  for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
 
 // The simulation hangs: it never comes to an end by itself.
