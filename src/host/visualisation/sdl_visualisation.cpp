@@ -36,7 +36,7 @@ class SignalGuard {
 void handleLossOfDisplay(int (*handler)(void* display)) {
   using Handler = decltype(handler);
   std::string error;
-  static const auto x11 = kt::DynamicLibrary::load("libX11.so.6", error);  // as SDL has done
+  static const auto x11 = kt::DynamicLibrary::load("libX11.so.6", error);  // as SDL does
   static const auto setHandler = x11.getSymbol<Handler(Handler)>("XSetIOErrorHandler");
   if (setHandler) setHandler(handler);
 }
@@ -78,13 +78,17 @@ SDLVisualisation::SDLVisualisation(std::string title) : title_(std::move(title))
   // Or else SDL would draw where nobody sees it when the display doesn't answer.
   sdl_->SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
   const SignalGuard guard;
-  if (sdl_->SDL_Init(SDL_INIT_VIDEO) != 0) {
-    failed("Window");
-    return;
-  }
-  // A display that answers may still have no room for a window.
-  available_ = createWindow(1, 1, SDL_WINDOW_HIDDEN) != nullptr;
-  if (!available_) sdl_->SDL_Quit();
+  available_ = true;
+  withDisplay([this] {
+    if (sdl_->SDL_Init(SDL_INIT_VIDEO) != 0) {
+      failed("Window");
+    } else if (createWindow(1, 1, SDL_WINDOW_HIDDEN)) {
+      return;
+    } else {  // a display that answers may still have no room for a window
+      sdl_->SDL_Quit();
+    }
+    available_ = false;
+  });
 }
 
 SDLVisualisation::~SDLVisualisation() {
@@ -139,11 +143,12 @@ std::unique_ptr<SDLVisualisation::Screen> SDLVisualisation::createWindow(int wid
 }
 
 void SDLVisualisation::configureWindow(int32_t width, int32_t height) {
-  if (!available_) return;
-  screen_.reset();
-  screen_ = createWindow(width, height, SDL_WINDOW_SHOWN);
-  if (const VisBitmap icon = loadBitmap("icon.bmp"); icon && screen_)
-    sdl_->SDL_SetWindowIcon(screen_->window.get(), icon.image->surface.get());
+  withDisplay([&] {
+    screen_.reset();
+    screen_ = createWindow(width, height, SDL_WINDOW_SHOWN);
+    if (const VisBitmap icon = loadBitmap("icon.bmp"); icon && screen_)
+      sdl_->SDL_SetWindowIcon(screen_->window.get(), icon.image->surface.get());
+  });
   changed_ = {};
   restoreBackground({0, 0, width, height});
 }
