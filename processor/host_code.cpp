@@ -177,10 +177,7 @@ class Writer final : HostRegisters {
       case sw:
         return access(op);
       case jal:
-        if (op.rd != 32) {
-          to_.mov(kA, op.pc + op.length);
-          set(op.rd, kA);
-        }
+        link(op);
         return jump(op);
       case jalr:
         return jumpByRegister(op);
@@ -327,6 +324,13 @@ class Writer final : HostRegisters {
 
   // Jumps.
 
+  /// Keeps the address behind a call.
+  void link(const Op& op) {
+    if (op.rd == 32) return;
+    to_.mov(kA, op.pc + op.length);
+    set(op.rd, kA);
+  }
+
   void branch(const Op& op) {
     const CondCode isTaken = conditionOf(op.operation);
     to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
@@ -362,10 +366,7 @@ class Writer final : HostRegisters {
       to_.jne(other);
       to_.sub(kRemaining, op.position);
       to_.jle(leaveAt(op, op.position));
-      if (op.rd != 32) {
-        to_.mov(kA, op.pc + op.length);
-        set(op.rd, kA);
-      }
+      link(op);
       to_.jmp(startOf(*block));
       to_.bind(other);
     };
@@ -388,10 +389,7 @@ class Writer final : HostRegisters {
     to_.jne(leaveAt(op));
     to_.sub(kRemaining, op.position);
     to_.jle(leaveAt(op, op.position));
-    if (op.rd != 32) {
-      to_.mov(kA, op.pc + op.length);
-      set(op.rd, kA);
-    }
+    link(op);
     to_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
     to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
     to_.jmp(leave_);

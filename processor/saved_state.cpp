@@ -40,7 +40,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
   state.object("interrupts", [&] { serialize(core.controller_, state); });
   serialize(std::span(core.localMemory(0, Core::kMemorySize), Core::kMemorySize), "code", state.isSaving(),
             files);
-  serialize(std::span(core.localMemory(0x20000000, Core::kMemorySize), Core::kMemorySize), "data",
+  serialize(std::span(core.localMemory(OwnMemory::kData, Core::kMemorySize), Core::kMemorySize), "data",
             state.isSaving(), files);
   if (state.isSaving()) return;
   core.chooseContext();
