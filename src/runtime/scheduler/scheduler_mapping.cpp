@@ -396,6 +396,10 @@ kt::v1_scheduler::SchedulerThread* scheduler_mapping::getCurrentThread() const {
 template <typename Wait>
 void scheduler_mapping::suspend(Wait wait) {
   Thread* thread = std::exchange(current_, nullptr);
+  if (thread) {
+    const auto lead = thread->getRunnable().getThreadProperty(ThreadProperty::LocalTime);
+    reached_ = std::max(reached_, now() + lead.value_or(0));
+  }
   wait();
   current_ = thread;
   if (!setsQuanta_) return;
@@ -497,6 +501,8 @@ void scheduler_mapping::serveOtherThreads() {
   for (;;) {
     if (traces_(Traces::Stops)) trace("async_thread_proc(): waiting for async request...");
     wakeUp_->await();
+    // Whoever comes finds the board's clocks as far as the program is.
+    if (reached_ > now()) sc_core::wait(sc_core::sc_time::from_value(reached_ - now()));
     while (stop_->pending) {
       if (traces_(Traces::Stops)) trace("stop_acknowledge_from_async_stop_thread()");
       stopAcknowledge(*stop_);

@@ -74,6 +74,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
+  uint64_t reached_ = 0;       // the latest time that a thread has run to
   std::atomic<bool> started_ = false;
   sc_core::sc_event timersEvent_;
   std::unique_ptr<WakeUp> wakeUp_;

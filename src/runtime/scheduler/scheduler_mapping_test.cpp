@@ -101,11 +101,13 @@ TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
     EXPECT_EQ(ahead.breaks, 2) << "it has to know what comes before its quantum ends";
     ahead.lead = 5000;
     EXPECT_EQ(timer->remaining(), 1u) << "still set";
+    kt::TaskQueue::instance().post([&] { times.push_back(now()); });  // as a debugger does
+    scheduler->wait(ahead.lead);
   });
   const auto processor = scheduler->createThread("processor", ahead);
   processor->start();
   runUntil(10'000);
-  EXPECT_EQ(times, (std::vector<uint64_t>{400, 1400}));
+  EXPECT_EQ(times, (std::vector<uint64_t>{400, 1400, 5100}));
 }
 
 TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
