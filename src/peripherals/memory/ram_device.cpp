@@ -79,6 +79,8 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
     }
   };
   const auto input = state.isSaving() ? nullptr : open(&cp::Files::read);
+  // What the checkpoint lacks was untouched.
+  if (input) memory_.provideReadWriteStorage(0, ~uint64_t{0}, nullptr);
   const auto output = state.isSaving() ? open(&cp::Files::write) : nullptr;
   state.array("regions", regions.size(), [&](size_t i) {
     uint64_t base = 0;
