@@ -160,6 +160,8 @@ class Core {
 
   /// Whether code was decoded from a place.
   bool holdsCode(uint32_t address, uint32_t size) const;
+  /// Lets the next store-conditional fail: somebody else has written.
+  void loseReservation() { reservation_ = kNoAddress; }
   /// True until code runs outside of the code memory, or the program writes there.
   bool codeIsApart() const { return codeIsApart_; }
 

@@ -138,6 +138,7 @@ void ProcessorView::addMemory() {
         return processor_.bus.debugRead(address, {data, size}, unit);
       },
       [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
+        if (size > 0) processor_.core.invalidate(address, address + size - 1);  // it may have code from there
         return processor_.bus.debugWrite(address, {data, size}, unit);
       });
 }
@@ -161,6 +162,7 @@ size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint
 size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit) {
   if (data.empty()) return 0;
   processor_.core.invalidate(address, address + static_cast<uint32_t>(data.size() - 1));
+  processor_.core.loseReservation();
   return inPages(address, data, [&](uint32_t at, std::span<const uint8_t> piece) {
     if (std::byte* memory = processor_.core.localMemory(at, piece.size())) {
       std::memcpy(memory, piece.data(), piece.size());
