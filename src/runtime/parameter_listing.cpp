@@ -36,11 +36,17 @@ std::string defaultText(const Info& parameter) {
   }
 }
 
+/// As a configuration file needs it, where a '#' begins a comment.
+std::string quoted(const std::string& value) {
+  const std::string quote = value.find('"') == value.npos ? "\"" : "'";
+  return value.find('#') == value.npos ? value : quote + value + quote;
+}
+
 void writeText(std::ostream& out, const Info& parameter, const std::string& value) {
   static const std::string continuation =
       "\n" + std::string(52, ' ') + "  #  " + std::string(37, ' ') + " : ";
   out << kt::formatText(
-             "%-52s  # (%-6s, %-9s) default = %-8s : ", (parameter.name.str() + "=" + value).c_str(),
+             "%-52s  # (%-6s, %-9s) default = %-8s : ", (parameter.name.str() + "=" + quoted(value)).c_str(),
              typeName(parameter), parameter.isRunTime ? "run-time" : "init-time",
              ("'" + defaultText(parameter) + "'").c_str())
       << kt::replaceAll(parameter.description.str(), "\n", continuation) << "\n";
