@@ -89,7 +89,6 @@ Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
   if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
-  if (rules_.ignoresWritesBetweenWords && transaction.address % 4) return Tx_Result::OK;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();

@@ -79,10 +79,10 @@ class RegisterBank final : public Device {
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
     const uint64_t word = transaction.address / 4;
-    if (word < byWord_.size() && byWord_[word] &&
-        !(rules_.registersStartAtWords && transaction.address % 4)) {
+    const bool needsWord =
+        rules_.registersStartAtWords || (!Access::isRead && rules_.ignoresWritesBetweenWords);
+    if (word < byWord_.size() && byWord_[word] && !(needsWord && transaction.address % 4))
       return byWord_[word];
-    }
     reportUnknown(transaction);
     return nullptr;
   }

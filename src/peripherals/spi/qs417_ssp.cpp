@@ -17,10 +17,9 @@ constexpr uint32_t kTransmitEmpty = 1 << 0, kTransmitNotFull = 1 << 1, kReceiveN
 constexpr uint32_t kReceiveDma = 1 << 0, kTransmitDma = 1 << 1;
 
 constexpr kt::RegisterDetails kReadOnly{.debuggersMayWrite = false};
-constexpr tq::RegisterRules kRules{.readSizes = ~0u,
-                                   .writeSizes = ~0u,
+constexpr tq::RegisterRules kRules{.writeSizes = ~0u,
                                    .mustBeAligned = false,
-                                   .registersStartAtWords = true,
+                                   .ignoresWritesBetweenWords = true,
                                    .reportsUnknownAddresses = true};
 
 }  // namespace
