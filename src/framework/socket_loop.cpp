@@ -318,6 +318,7 @@ void SocketLoop::serveSockets() {
   for (size_t i = 0; i < served.size(); ++i) {
     const short events = polled[i + 1].revents;
     if (events && served[i]->descriptor() >= 0) served[i]->ready(events);
+    if (end_ && events & POLLOUT) end_ = std::max(*end_, Clock::now() + std::chrono::seconds(1));
   }
 }
 

@@ -107,7 +107,8 @@ class SocketLoop {
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
-  /// Ends the loop as soon as all output has gone, or when `patience` runs out. Returns at once.
+  /// Ends the loop as soon as all output has gone, or when `patience` runs out and no peer has taken anything
+  /// for a second. Returns at once.
   void stop(std::chrono::milliseconds patience = std::chrono::seconds(1));
 
   void add(std::shared_ptr<LoopSocket> socket);
