@@ -88,7 +88,6 @@ while sorel.event()["fields"]["RUNNING"]:
     pass
 assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[t0])["data"]
 call("breakpoint_delete", bptId=breakpoint_id)
-call("eventStream_destroy", esId=changes)
 assert changed == [call("resource_getResourceInfo", group="General", name="sp")["rscId"]]
 
 # The core stands still on request, while time goes on.
@@ -124,7 +123,8 @@ sorel.functions["ec_SOREL_SEMIHOSTING_CALL_EXTENSION"] = answer
 listen(cpu, "SOREL_SEMIHOSTING_CALL_EXTENSION", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_OUTPUT")
 listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
-assert call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]
+while not call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]:
+    pass  # the program has yet to come so far
 assert "error" in call("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
 call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
 output, paused = b"", False

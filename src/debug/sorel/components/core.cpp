@@ -19,15 +19,17 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
  public:
   using SorelAddOn::SorelAddOn;
   ~CoreClients() override {
-    if (core_) core_->setObserver(nullptr);
+    if (!core_) return;
+    core_->setObserver(nullptr);
+    reads_->onWatched = updates_->onWatched = nullptr;  // their subscribers leave later
   }
 
   void serve(CoreControl& core, KUMO& target, const Scheduler& scheduler) {
-    core_ = &core;
     place_ = [&, spaces = readMemorySpaces(target)] { return placeOf(target, scheduler, spaces); };
     service_.enableExtensions();
-    core.setObserver(this);
     publishRegisterEvents(target);
+    core_ = &core;
+    core.setObserver(this);
   }
 
  private:
