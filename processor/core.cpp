@@ -200,9 +200,8 @@ bool Core::hasBreakpoint(uint32_t address) const {
 }
 
 bool Core::stopAtBreakpoint(const Op&) {
-  lastHit_ = {Hit::Kind::Code, pc, 0, 0};
+  addHit({Hit::Kind::Code, pc, 0, 0});
   passBreakpointAt_ = pc;
-  hitBreakpoint_ = true;
   ++remaining_;  // nothing ran
   return false;
 }
@@ -223,9 +222,14 @@ void Core::checkWatchpoints(const Access& access) {
   for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
-    lastHit_ = {write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data};
-    hitBreakpoint_ = leave_ = true;
+    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data});
   }
+}
+
+void Core::addHit(const Hit& hit) {
+  if (!std::exchange(hitBreakpoint_, true)) hits_.clear();
+  hits_.push_back(hit);
+  leave_ = true;
 }
 
 }  // namespace pexim

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <type_traits>
@@ -66,7 +67,7 @@ class Surroundings {
 enum class Stop : uint8_t {
   Budget,      // the cycles are used up
   Sleeping,    // it waits for an interrupt
-  Breakpoint,  // see Core::hit
+  Breakpoint,  // see Core::hits
   Requested,   // Core::stop was called
   Lockup,      // its trap handler traps without end; only a reset helps
 };
@@ -198,7 +199,8 @@ class Core {
   /// In place of those that were there.
   void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
-  const Hit& hit() const { return lastHit_; }
+  /// What the last Stop::Breakpoint was for. An atomic instruction reads and writes, and can hit twice.
+  const std::vector<Hit>& hits() const { return hits_; }
   /// The next run() doesn't stop at the instruction that it starts with.
   void passBreakpoint() { passBreakpointAt_ = pc; }
 
@@ -276,6 +278,7 @@ class Core {
   void closePages(uint32_t first, uint32_t last);
   void noteWrite(uint32_t address, uint32_t size);
   void checkWatchpoints(const Access& access);
+  void addHit(const Hit& hit);
 
   // Decoded code.
   struct CodePage {
@@ -328,7 +331,7 @@ class Core {
   bool hitBreakpoint_ = false;
   bool wasReset_ = false;
 
-  Hit lastHit_{};
+  std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;

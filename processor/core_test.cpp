@@ -223,9 +223,22 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
   machine.core.setBreakpoints({}, {{TestMachine::kOutside + 2, TestMachine::kOutside + 2, false, true}});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   EXPECT_EQ(machine.core.pc, 8u);
-  EXPECT_EQ(machine.core.hit().address, TestMachine::kOutside);
+  EXPECT_EQ(machine.core.hits().at(0).address, TestMachine::kOutside);
   machine.core.setBreakpoints({}, {});
   EXPECT_EQ(machine.run(3000), Stop::Budget);
+}
+
+TEST(Core, TellsWhatAnAtomicInstructionReadsAndWrites) {
+  TestMachine machine;
+  const uint32_t code[] = {0x005322af};  // amoadd.w
+  machine.load(code);
+  machine.core.x[5] = 2;
+  machine.core.x[6] = TestMachine::kOutside;
+  machine.core.setBreakpoints({}, {{TestMachine::kOutside, TestMachine::kOutside, true, true}});
+  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
+  ASSERT_EQ(machine.core.hits().size(), 2u);
+  EXPECT_EQ(machine.core.hits()[0].data, 0u);
+  EXPECT_EQ(machine.core.hits()[1].data, 2u);
 }
 
 TEST(Core, SeesAtOnceThatAWindowCloses) {

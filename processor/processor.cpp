@@ -320,7 +320,8 @@ void Processor::runQuantum() {
   // What others hear of, they hear when simulated time has come as far as the program.
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);
-  if (stop == Stop::Breakpoint) view().reportHit(core.hit());
+  if (stop == Stop::Breakpoint)
+    for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   if (core.cycles() >= end.cycle || core.instructions() >= end.instruction) endStep();
 }

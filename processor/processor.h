@@ -62,6 +62,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   const Hold& hold() const { return hold_; }
   void setHold(const Hold& hold);
   void changeInterruptLine(int number, const InterruptController::Line& line);
+  /// What debuggers are being told of, or heard of last.
+  const Core::Hit& lastHit() const { return lastHit_; }
   /// Between two instructions, and not in a reset.
   bool isAtRest() const { return !isExecuting_ && !inPowerReset_ && !inSystemReset_; }
 
@@ -175,6 +177,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Hold hold_;
   std::array<StepEnd, 2> stepEnds_;  // by Stepper
   bool isExecuting_ = false;
+  Core::Hit lastHit_{};
 };
 
 }  // namespace pexim

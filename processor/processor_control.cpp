@@ -33,7 +33,7 @@ void ProcessorControl::observeRegisters(bool observe) {
 }
 
 kt::CoreControl::DataAccess ProcessorControl::lastHit() {
-  const Core::Hit& hit = processor_.core.hit();
+  const Core::Hit& hit = processor_.lastHit();
   return {hit.address, hit.size, hit.data, hit.kind == Core::Hit::Kind::Write};
 }
 
