@@ -60,7 +60,8 @@ class DmaChannel {
   void writeConfig(uint32_t value);
 
   bool isEnabled() const { return state != State::Idle; }
-  bool isReady() const { return state >= State::Active; }
+  bool isReady() const { return state == State::Active; }
+  bool hasEnded() const { return state >= State::Done; }
   /// A peripheral asks, perhaps this channel's.
   void wake(int line);
   /// The next piece of work of an active channel, in up to so many steps of one element. Answers the steps

@@ -249,30 +249,29 @@ uint32_t QD903_DMAC::run() {
 }
 
 uint32_t QD903_DMAC::serve(DmaChannel& channel, uint32_t steps) {
-  const uint32_t bit = 1 << (&channel - channels_.data());
-  if (channel.state == DmaChannel::State::Active) {
-    const uint32_t taken = channel.advance(resources_, steps);
-    respond(channel.source);
-    respond(channel.destination);
-    if (channel.state == DmaChannel::State::Done && (channel.control & DmaChannel::kInterruptsAtEnd)) {
-      terminal_ |= bit;
-      updateInterrupts();
-    }
-    return taken;
-  }
+  const uint32_t taken = channel.advance(resources_, steps);
+  respond(channel.source);
+  respond(channel.destination);
+  if (channel.hasEnded()) retire(channel);
+  return taken;
+}
 
+/// The channel is off when software hears of its end, which may start the next transfer at once.
+void QD903_DMAC::retire(DmaChannel& channel) {
+  const uint32_t bit = 1 << (&channel - channels_.data());
   for (const int line : {channel.source.peripheral, channel.destination.peripheral}) {
     if (line >= 0) resources_.softwareRequests[line] = 0;
   }
   bool failed = channel.state == DmaChannel::State::Error;
+  if (!failed && (channel.control & DmaChannel::kInterruptsAtEnd)) terminal_ |= bit;
   if (!failed && (channel.nextItem & ~3u)) {
-    if (channel.loadNextItem(resources_)) return 0;
+    updateInterrupts();  // at once: the item may have to wait for its memory
+    if (!channel.hasEnded() || channel.loadNextItem(resources_)) return;
     failed = channel.config & DmaChannel::kErrorInterrupt;
   }
   if (failed) errors_ |= bit;
   channel.disable();
   updateInterrupts();
-  return 0;
 }
 
 void QD903_DMAC::respond(DmaChannel::End& end) {

@@ -45,6 +45,7 @@ class QD903_DMAC final : public kt::WroughtComponent {
   void start();
   uint32_t run();
   uint32_t serve(DmaChannel& channel, uint32_t steps);
+  void retire(DmaChannel& channel);
   void respond(DmaChannel::End& end);
 
   uint32_t fifoSize_, maxTransfer_, activateDelay_;

@@ -235,6 +235,16 @@ TEST(QD903_DMAC, ServesTheLowestChannelFirstAndHalts) {
   EXPECT_EQ(dma.read(0x207C), Dma::source(31));
 }
 
+TEST(QD903_DMAC, TakesTheNextTransferAsSoonAsOneHasEnded) {
+  Dma dma({{"dmac.max_transfer", "4"}});
+  for (uint32_t words = 1; words < 16; ++words) {
+    dma.begin(0, 0x1000, 0x2000, words | widths(kWords, kWords) | kBothCount | kInterrupt, 0);
+    for (int i = 0; i < 100 && !dma.reg(0x14); ++i) dma.advance(1);
+    EXPECT_EQ(dma.reg(0x14), 1u) << words;
+    dma.reg(0x08, 1);
+  }
+}
+
 TEST(QD903_DMAC, EndsATransferOfNothing) {
   Dma dma;
   dma.begin(0, 0x1000, 0x2000, widths(kWords, kWords) | kInterrupt, 0);
