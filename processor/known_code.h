@@ -52,7 +52,7 @@ class KnownCode {
   void mark(uint32_t first, uint32_t last, bool hasCode);
   void copyWords(uint32_t first, uint32_t last);
 
-  static constexpr size_t kCapacity = 1 << 22;  // for a full code memory; the host gives what is used
+  static constexpr size_t kCapacity = 1 << 23;  // for a full code memory; the host gives what is used
 
   const OwnMemory& memory_;
   const std::unique_ptr<Core::Op[]> operations_{new Core::Op[kCapacity]};
