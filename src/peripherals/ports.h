@@ -31,4 +31,27 @@ struct CounterInterface : Port {
   SlaveConnector<void()> eventUpdate{this, "eventUpdate"};
 };
 
+/// Asks the counter for one call at a time. The counter forgets none, so a program that refreshes its
+/// watchdog all the time would leave a trail of them. What is due later is asked for when the earlier call
+/// has come.
+class AwaitedCount {
+ public:
+  explicit AwaitedCount(CounterInterface& counter) : counter_(counter) {}
+
+  void request(uint64_t at) {
+    const uint64_t now = next_ ? counter_.getCounterValue() : 0;
+    if (now < next_ && next_ <= at) return;
+    if (now < at) next_ = at;
+    counter_.requestSignalUpdate(at);  // which may call back at once
+  }
+  /// Every call begins with it.
+  void called(uint64_t now) {
+    if (next_ <= now) next_ = 0;
+  }
+
+ private:
+  CounterInterface& counter_;
+  uint64_t next_ = 0;  // 0: none
+};
+
 }  // namespace kt

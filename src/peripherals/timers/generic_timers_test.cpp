@@ -158,6 +158,25 @@ TEST(GenericWatchdog, WarnsThenResetsAndReportsMisuse) {
             "watchdog: Refresh Frame access(write) error: invalid address 0x4\n");
 }
 
+TEST(GenericWatchdog, LeavesNoTrailOfCallsBehindItsRefreshes) {
+  Clockwork board;
+  int calls = 0;
+  kt::CounterInterface other;
+  other.signalUpdate.addBinding([&] { ++calls; });
+  board.port<kt::CounterInterface>("counter.cntvalueb").connectTo(other);
+  board.write(kWatchdog + 0x08, 1000);
+  board.write(kWatchdog, 1);
+  for (int i = 0; i < 500; ++i) {
+    board.advance(10);
+    board.write(kRefresh, 1);
+  }
+  EXPECT_LT(calls, 10);
+  board.advance(990);
+  EXPECT_EQ(board.read(kWatchdog), 1u);
+  board.advance(20);
+  EXPECT_EQ(board.read(kWatchdog), 3u);
+}
+
 TEST(SystemCounter, GoesOnFromWhereSoftwarePutsIt) {
   Clockwork board;
   board.advance(1000);
@@ -267,6 +286,14 @@ TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
       EXPECT_GT(restored.read64(kControl + 0x08), count);
     }
   }
+  Clockwork board;
+  EXPECT_EQ(checkpoint(board).save(files), "");
+  board.write(kTimer + 0x28, 1000);
+  board.write(kTimer + 0x2C, 1);
+  EXPECT_EQ(checkpoint(board).restore(files), "");
+  board.write(kTimer + 0x28, 2000);
+  board.advance(2001);
+  EXPECT_TRUE(board.irq.isActive) << "in the midst of a run, a timer goes on relying on its call";
 }
 
 }  // namespace

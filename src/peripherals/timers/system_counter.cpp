@@ -151,7 +151,7 @@ void T::serialize(cp::SerializationInterface& state) {
   auto points = [&state](const char* name, WakeUps& wakeUps) {
     std::vector<uint64_t> counts(wakeUps.counts.begin(), wakeUps.counts.end());
     state.field(name, counts, {});
-    wakeUps.counts = {counts.begin(), counts.end()};
+    wakeUps.counts.insert(counts.begin(), counts.end());  // who has asked before still relies on its call
   };
   // The count itself, too: who restores it may choose the other clock, whose timers have no state here.
   uint64_t now = count();
@@ -183,6 +183,8 @@ void T::serialize(cp::SerializationInterface& state) {
     events_.timer.cancel();
   }
   if (isRunning() && !overflowTimer_.isSet()) start();
+  setTimer(signals_);
+  setTimer(events_);
 }
 
 void T::onReset(int) {
