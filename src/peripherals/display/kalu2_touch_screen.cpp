@@ -57,6 +57,7 @@ void KALU2_TouchScreen::drive(uint32_t lines) {
     receiveBit();
   } else if ((changed & kData) && (lines & kClock)) {  // the start or the end of a transfer
     received_ = receivedBits_ = sentBits_ = 0;
+    hasStarted_ = !(lines & kData);
   }
 }
 
@@ -73,6 +74,8 @@ void KALU2_TouchScreen::receiveBit() {
 }
 
 void KALU2_TouchScreen::receiveByte(uint8_t byte) {
+  // A transfer that was broken off, by a reset perhaps, mustn't spoil the next one.
+  if (std::exchange(hasStarted_, false) && byte == kWriteAddress) transfer_ = Transfer::None;
   switch (transfer_) {
     case Transfer::None:
       if (byte == kWriteAddress) transfer_ = Transfer::Index;

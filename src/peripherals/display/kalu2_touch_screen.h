@@ -48,6 +48,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   uint8_t sent_ = 0;
   uint32_t sentBits_ = 0;
   bool isAcknowledged_ = false;  // by a data line that was high
+  bool hasStarted_ = false;      // and no byte has come since
 
   Transfer transfer_ = Transfer::None;
   uint8_t index_ = 0;
