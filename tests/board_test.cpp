@@ -396,6 +396,11 @@ TEST_F(BoardTest, AResetSilencesAllInterruptsButThoseOfRefusedAccesses) {
   EXPECT_EQ(active, std::set<std::string>{"irq[9]"});
   EXPECT_TRUE(main.generator->write32(0x50083024, 1));
   EXPECT_EQ(active, std::set<std::string>());
+  // Nor does the line stay on which a watchdog has asked for the reset.
+  for (const auto& [address, value] : {Write{0x58021104, 2}, Write{0x48040008, 100}, Write{0x48040000, 1}})
+    EXPECT_TRUE(main.generator->write32(address, value));
+  simulation.scheduler.advanceSeconds(100e-6);
+  EXPECT_EQ(active, std::set<std::string>());
 }
 
 TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {

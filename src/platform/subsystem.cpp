@@ -226,7 +226,7 @@ std::vector<kt::Child> childRows() {
 
 std::vector<kt::Wire> wireRows() {
   return {
-      // Clocks, watchdogs and reset requests
+      // Clocks and watchdogs
       {"po_reset", &Subsystem::powerOnReset},
       {"warm_reset", &Subsystem::warmReset},
       {"master_clock", "clockdivider.clk_in"},
@@ -234,11 +234,8 @@ std::vector<kt::Wire> wireRows() {
       {"clockdivider.clk_out", "refcounter.clk_in"},
       {"clock32kHz.clk_out", "s32k_timer.clock"},
       {"clock32kHz.clk_out", "s32k_watchdog.clk_in"},
-      {"s32k_watchdog.reset_out", "kestr3_systemcontrol.slow_clock_watchdog_reset_request"},
       {"s32k_watchdog.irq_out", "nmi_or_gate.input[0]"},
-      {"secure_watchdog.WS1", "kestr3_systemcontrol.secure_watchdog_reset_request"},
       {"secure_watchdog.WS0", "nmi_or_gate.input[1]"},
-      {"nonsecure_watchdog.WS1", "kestr3_systemcontrol.nonsecure_watchdog_reset_request"},
       {"nonsecure_watchdog.WS1", "signal_router.watchdog_ns_reset_req"},
       {"nonsecure_watchdog.WS0", "signal_router.watchdog_ns_interrupt"},
       {"nmi_or_gate.output", "NMI"},
@@ -281,9 +278,6 @@ std::vector<kt::Wire> wireRows() {
       {"kestr3_systemcontrol.spniden_out", "spniden_out"},
       {"kestr3_systemcontrol.cpuwait_out[0]", "cpuwait_out[0]"},
       {"kestr3_systemcontrol.initsvtor[0]", "initsvtor[0]"},
-      {"sysresetreq[0]", "kestr3_systemcontrol.cpu0_warm_reset_request"},
-      {"lockup[0]", "kestr3_systemcontrol.cpu0_lockup_reset_request"},
-      {"external_warm_reset_request", "kestr3_systemcontrol.subsystem_hardware_reset_request"},
       {"kestr3_systemcontrol.po_reset", "po_reset"},
       {"kestr3_systemcontrol.warm_reset", "warm_reset"},
 
@@ -323,6 +317,15 @@ std::vector<kt::Wire> wireRows() {
       {"qrm_ppc_kestr3_subsystem0.tqbus_m[2]", "timer2.tqbus_base_s[0]"},
       {"qrm_ppc_kestr3_subsystem0.tqbus_m[3]", "timer3.tqbus_base_s[0]"},
       {"qrm_ppc_kestr3_subsystem1.tqbus_m[0]", "s32k_timer.tqbus"},
+
+      // Reset requests, behind all other wires of their outputs: the reset lowers the output before the call
+      // returns, and who hears of the request after that would take it to stand.
+      {"s32k_watchdog.reset_out", "kestr3_systemcontrol.slow_clock_watchdog_reset_request"},
+      {"secure_watchdog.WS1", "kestr3_systemcontrol.secure_watchdog_reset_request"},
+      {"nonsecure_watchdog.WS1", "kestr3_systemcontrol.nonsecure_watchdog_reset_request"},
+      {"sysresetreq[0]", "kestr3_systemcontrol.cpu0_warm_reset_request"},
+      {"lockup[0]", "kestr3_systemcontrol.cpu0_lockup_reset_request"},
+      {"external_warm_reset_request", "kestr3_systemcontrol.subsystem_hardware_reset_request"},
   };
 }
 
