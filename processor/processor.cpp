@@ -479,6 +479,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 }
 
 void Processor::restart() {
+  catchUp();  // or its timer would start with the sleep that the reset has ended
   core.reset(vector_);
   firstInstruction_ = core.instructions();
   ended_ = lockedUp_ = isOff_ = false;
