@@ -227,8 +227,11 @@ TEST(SystemCounter, FollowsTheHostsClock) {
   EXPECT_LT(before, 1'000'000'000u);
   board.write(kTimer + 0x28, 2'000'000);  // 20 ms
   board.write(kTimer + 0x2C, 1);
-  EXPECT_TRUE(kt::TaskQueue::instance().serveUntil([&] { return board.irq.isActive; },
-                                                   start + std::chrono::seconds(20)));
+  const auto isDue = [&] {
+    board.advance(0);  // while the simulation stands still, nothing expires
+    return board.irq.isActive;
+  };
+  EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(isDue, start + std::chrono::seconds(20)));
   const auto passed = std::chrono::steady_clock::now() - start;
   EXPECT_GE(passed, std::chrono::milliseconds(20));
   EXPECT_GE(board.read(kReadFrame) - before, 2'000'000u);

@@ -1,6 +1,7 @@
 #include "peripherals/timers/realtime_clock_timer.h"
 
 #include <algorithm>
+#include <utility>
 
 using std::chrono::nanoseconds;
 
@@ -51,7 +52,7 @@ void RealtimeClockTimer::setFrequency(uint64_t hertz) {
 
 void RealtimeClockTimer::set(uint64_t ticks) {
   if (!frequency_) frequency_ = kDefaultFrequency;
-  if (kSecond % frequency_)
+  if (std::exchange(judged_, frequency_) != frequency_ && kSecond % frequency_)
     printMessage(kt::MessageLevel::Warning, "accuracy problem - frequency should be a divisor of 10^9");
   ticks_ = ticks;
   start_ = Clock::now();

@@ -12,13 +12,14 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 #include "framework/tasks.h"
+#include "time/scheduler_access.h"
 
 /// Counts ticks of a frequency that its owner sets. A thread of the host waits for the end of the count; the
 /// owner hears of it on the simulation thread.
-class RealtimeClockTimer final : public kt::WroughtComponent {
+class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
-  using WroughtComponent::WroughtComponent;
+  explicit RealtimeClockTimer(const kt::Creation& creation) : ComponentWithSchedulerAccess(creation) {}
   ~RealtimeClockTimer() override { stopThread(); }
 
  private:
@@ -40,6 +41,7 @@ class RealtimeClockTimer final : public kt::WroughtComponent {
 
   // Whole ticks since a point in time: nothing is lost, however long the count.
   uint64_t frequency_ = 0;  // in hertz
+  uint64_t judged_ = 0;     // the one that users have been warned of
   uint64_t ticks_ = 0;
   Clock::time_point start_;
   bool isSet_ = false;
@@ -52,6 +54,12 @@ class RealtimeClockTimer final : public kt::WroughtComponent {
   uint64_t hasEnded_ = 0;  // the last one that was over
   bool quits_ = false;
 
-  kt::AsyncSignal wake_{[this] { expired(); }};
+  // While a debugger holds the simulation, nothing expires in it.
+  const std::unique_ptr<kt::v1_scheduler::Timer> whenRunning_ =
+      scheduler_.createTimer(getName(), [this]() -> uint64_t {
+        expired();
+        return 0;
+      });
+  kt::AsyncSignal wake_{[this] { whenRunning_->set(0); }};
   std::thread thread_;
 };
