@@ -47,6 +47,7 @@ void Ethernet::inputARP(Cursor packet) {
   if (operation == Request && (place == Place::Remote || place == Place::Ours)) {
     sendARP(Reply, target, senderMac, sender);
   }
+  if (const auto packet = waiting_.extract(sender)) send(senderMac, IPv4, packet.mapped());
 }
 
 void Ethernet::sendARP(Operation operation, Address sender, const MacAddress& targetMac, Address target) {
@@ -60,7 +61,10 @@ void Ethernet::sendARP(Operation operation, Address sender, const MacAddress& ta
 void Ethernet::sendIPv4(Address sender, Address destination, Bytes packet) {
   if (stack_.ipv4.classify(destination) == Place::Everyone) return send(kEveryone, IPv4, packet);
   const auto known = known_.find(destination);
-  if (known == known_.end()) return sendARP(Request, sender, kEveryone, destination);
+  if (known == known_.end()) {
+    waiting_[destination].assign(packet.begin(), packet.end());
+    return sendARP(Request, sender, kEveryone, destination);
+  }
   send(known->second, IPv4, packet);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <vector>
 
 #include "host/network/packet.h"
 #include "peripherals/ethernet/mac_address.h"
@@ -17,7 +18,7 @@ class Ethernet {
 
   void input(Bytes frame);
   /// `sender` is the address that asks for the destination's hardware address when we don't know it yet. The
-  /// packets are lost then; whoever sends them will try again.
+  /// last packet waits for the answer.
   void sendIPv4(Address sender, Address destination, Bytes packet);
 
  private:
@@ -30,6 +31,7 @@ class Ethernet {
 
   Stack& stack_;
   std::map<Address, MacAddress> known_;
+  std::map<Address, std::vector<uint8_t>> waiting_;
 };
 
 }  // namespace UserNetProxy

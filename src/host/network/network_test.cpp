@@ -240,7 +240,6 @@ TEST(UserNet, KeepsNoAddressOfTheTargetsForNameServers) {
 }
 
 TEST_F(NetworkTest, RelaysDatagrams) {
-  introduce();
   kt::FileDescriptor peer(socket(AF_INET, SOCK_DGRAM, 0));
   sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
   socklen_t size = sizeof address;
@@ -255,6 +254,8 @@ TEST_F(NetworkTest, RelaysDatagrams) {
       recvfrom(peer.get(), question, sizeof question, 0, reinterpret_cast<sockaddr*>(&address), &size);
   EXPECT_EQ(std::string(question, std::max<ssize_t>(length, 0)), "question");
   sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
+  EXPECT_EQ(nextFrame().size(), 42u) << "first asks where the target is";
+  introduce();
   const Packet answer = nextPacket();
   EXPECT_EQ(answer.source, kLocalhost);
   EXPECT_EQ(IPv4::checksum(answer.source, answer.destination, Protocol::UDP, answer.payload), 0);
