@@ -6,9 +6,9 @@
 #include <span>
 
 #include "framework/component.h"
+#include "framework/frame_queue.h"
 #include "framework/socket_loop.h"
 #include "framework/tasks.h"
-#include "host/network/frame_queue.h"
 
 /// A back end works on a thread of its own, from start() to stop(). All calls come from the simulation
 /// thread, and so do all frames for the target.

@@ -3,9 +3,7 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <span>
-#include <vector>
 
 #include "peripherals/ethernet/mac_address.h"
 
@@ -23,19 +21,12 @@ class Network {
     MacAddress station{};
     bool operator==(const Setup&) const = default;
   };
-  struct Frame {
-    uint16_t status;
-    std::vector<uint8_t> bytes;
-  };
 
   virtual ~Network() = default;
   /// Comes with every reset of the controller. The network may have another address for it.
   virtual void start(MacAddress& /*station*/) {}
   virtual void configure(const Setup&) {}
   virtual void send(std::span<const uint8_t> /*frame*/) {}
-  /// For frames that wait: the first one that `take` accepts leaves, then the next one, until there is none
-  /// or one is refused.
-  virtual void receive(const std::function<bool(const Frame&)>& /*take*/) {}
 };
 
 }  // namespace smsc

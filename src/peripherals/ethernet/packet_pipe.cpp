@@ -18,7 +18,6 @@ namespace {
 
 constexpr char kMagic = 'S';
 constexpr size_t kHeader = 4, kLongestMessage = 2048;
-constexpr size_t kMostWaiting = 127;  // frames that the target hasn't taken
 
 struct Server {
   std::string host = "127.0.0.1";
@@ -39,7 +38,7 @@ Server parse(const std::string& text) {
 
 }  // namespace
 
-std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, std::function<void()> arrived) {
+std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, FrameQueue& arrived) {
   const Server server = parse(address);
   const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
@@ -54,10 +53,10 @@ std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, std::funct
   const int on = 1;
   setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   fcntl(socket.get(), F_SETFL, O_NONBLOCK);
-  return std::unique_ptr<PktPipe>(new PktPipe(std::move(socket), std::move(arrived)));
+  return std::unique_ptr<PktPipe>(new PktPipe(std::move(socket), arrived));
 }
 
-PktPipe::PktPipe(kt::FileDescriptor socket, std::function<void()> arrived) : arrived_(std::move(arrived)) {
+PktPipe::PktPipe(kt::FileDescriptor socket, FrameQueue& arrived) : arrived_(arrived) {
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };
@@ -66,10 +65,6 @@ PktPipe::PktPipe(kt::FileDescriptor socket, std::function<void()> arrived) : arr
 
 void PktPipe::configure(const Setup& setup) {
   if (setup == setup_) return;
-  if (setup.receives != setup_.receives) {
-    const std::lock_guard lock(mutex_);
-    received_.clear();
-  }
   setup_ = setup;
   std::vector<uint8_t> record{
       1, 0, 0, 0, 28, 0, 0, 0, setup.promiscuous, setup.receives, setup.allMulticasts};
@@ -92,20 +87,6 @@ void PktPipe::send(Type type, std::span<const uint8_t> payload) {
                       static_cast<char>(payload.size() >> 8)};
   message.append(payload.begin(), payload.end());
   connection_->send(std::move(message));
-}
-
-void PktPipe::receive(const std::function<bool(const Frame&)>& take) {
-  std::unique_lock lock(mutex_);
-  while (!received_.empty()) {
-    Frame frame = std::move(received_.front());
-    received_.pop_front();
-    lock.unlock();
-    const bool isTaken = take(frame);
-    lock.lock();
-    if (isTaken) continue;
-    received_.push_front(std::move(frame));
-    return;
-  }
 }
 
 void PktPipe::readMessages() {
@@ -133,14 +114,9 @@ bool PktPipe::readMessage() {
   if (input.size() < size) return false;
 
   if (byteAt(1) == ServerWelcome) isWelcome_ = true;
-  if (byteAt(1) == Data && isWelcome_ && size > kHeader + 2) {
-    Frame frame{static_cast<uint16_t>(byteAt(4) | byteAt(5) << 8), {input.begin() + 6, input.begin() + size}};
-    const std::lock_guard lock(mutex_);
-    if (received_.size() < kMostWaiting) received_.push_back(std::move(frame));
-  }
-  const bool hasFrame = byteAt(1) == Data;
+  if (byteAt(1) == Data && isWelcome_ && size > kHeader + 2)
+    arrived_.push({reinterpret_cast<const uint8_t*>(input.data()) + kHeader, size - kHeader});
   input.erase(0, size);
-  if (hasFrame) arrived_();
   return true;
 }
 

@@ -3,14 +3,12 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
-#include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <string>
 
 #include "framework/file_descriptor.h"
+#include "framework/frame_queue.h"
 #include "framework/socket_loop.h"
 #include "peripherals/ethernet/network.h"
 
@@ -19,25 +17,22 @@ namespace smsc {
 class PktPipe final : public Network {
  public:
   /// `address` is "host:port", of which both parts can be missing. Throws a std::runtime_error that tells why
-  /// the server can't be reached. `arrived` may be called on any thread.
-  static std::unique_ptr<PktPipe> connect(const std::string& address, std::function<void()> arrived);
+  /// the server can't be reached. A frame arrives behind its status, of which the lower byte comes first.
+  static std::unique_ptr<PktPipe> connect(const std::string& address, FrameQueue& arrived);
 
   void configure(const Setup& setup) override;
   void send(std::span<const uint8_t> frame) override;
-  void receive(const std::function<bool(const Frame&)>& take) override;
 
  private:
   enum Type : uint8_t { ClientSetup = 1, ServerWelcome = 2, Data = 3, Close = 4 };
 
-  PktPipe(kt::FileDescriptor socket, std::function<void()> arrived);
+  PktPipe(kt::FileDescriptor socket, FrameQueue& arrived);
   void send(Type type, std::span<const uint8_t> payload);
   void readMessages();
   bool readMessage();
 
-  const std::function<void()> arrived_;
+  FrameQueue& arrived_;
   Setup setup_;
-  std::mutex mutex_;
-  std::deque<Frame> received_;
   bool isWelcome_ = false;  // the loop's own
   std::shared_ptr<kt::SocketConnection> connection_;
   kt::SocketLoop loop_{"packet pipe"};  // last: its thread uses all the others

@@ -171,7 +171,7 @@ const kt::ComponentType& SMSC_91C111::type() {
                 {"SMSC slave.device.debugRead", &T::readBus},
                 {"SMSC slave.device.write", &T::writeBus},
                 {"SMSC slave.device.debugWrite", &T::writeBus},
-                {"eth.sendToMaster", &T::receiveFromHost}},
+                {"eth.sendToMaster", [](T& t, kt::EthernetFrame* frame) { t.arrive(frame->bytes, 0); }}},
       .make = kt::make<T>};
   return type;
 }
@@ -219,11 +219,16 @@ void SMSC_91C111::onInterconnect() {
 
 void SMSC_91C111::connectPipe(const std::string& address) {
   try {
-    network_ = smsc::PktPipe::connect(address, [this] { packetReceived_.raise(); });
+    network_ = smsc::PktPipe::connect(address, fromPipe_);
   } catch (const std::runtime_error& problem) {
     printMessage(kt::MessageLevel::Warning, "Unable to open packet pipe on '%s': %s; there is no network\n",
                  address.c_str(), problem.what());
   }
+}
+
+void SMSC_91C111::takeFromPipe() {
+  for (const FrameQueue::Frame& frame : fromPipe_.takeAll())
+    arrive(std::span(frame).subspan(2), static_cast<uint16_t>(frame[0] | frame[1] << 8));
 }
 
 void SMSC_91C111::onReset(int) {
@@ -345,6 +350,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
     case RCR + 1:
       registers_[RCR + 1] = value;
       if (value & ~before & kSoftReset) softReset();
+      if (!(half(RCR) & kReceiveEnable)) dropWaiting();
       return configureNetwork();
     case CONTROL:
       registers_[CONTROL] = value & ~3;  // orders to a configuration memory that the board doesn't have
@@ -481,32 +487,32 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
 
 /// All that the host has sent while the target stood still, waiting for real time, comes at one moment. A
 /// wire would have spread it out, so what finds no room isn't lost.
-void SMSC_91C111::receiveFromHost(kt::EthernetFrame* frame) {
+void SMSC_91C111::arrive(std::span<const uint8_t> frame, uint16_t status) {
   constexpr size_t kMostWaiting = size_t{2} << 20;  // bytes, as on the host's side
-  const std::span<const uint8_t> bytes = frame->bytes;
-  if (loopback_ || bytes.size() > smsc::MMU::kLongestFrame) return;
-  if (waiting_.empty() && receive(bytes)) return;
-  if (waitingBytes_ + bytes.size() > kMostWaiting) return;
-  waiting_.emplace_back(bytes.begin(), bytes.end());
-  waitingBytes_ += bytes.size();
+  if (loopback_ || frame.size() > smsc::MMU::kLongestFrame) return;
+  if (waiting_.empty() && receive(frame, status)) return;
+  const bool isOn = half(RCR) & kReceiveEnable;  // or software would get what came long before it started
+  if (!isOn || waitingBytes_ + frame.size() > kMostWaiting) return;
+  waiting_.push_back({{frame.begin(), frame.end()}, status});
+  waitingBytes_ += frame.size();
 }
 
 /// What finds no room goes on waiting.
 void SMSC_91C111::receiveWaiting() {
-  while (!waiting_.empty() && (loopback_ || receive(waiting_.front()))) {
-    waitingBytes_ -= waiting_.front().size();
+  while (!waiting_.empty() && (loopback_ || receive(waiting_.front().frame, waiting_.front().status))) {
+    waitingBytes_ -= waiting_.front().frame.size();
     waiting_.pop_front();
   }
-  network_->receive([this](const smsc::Network::Frame& frame) {
-    const bool isLost = loopback_ || frame.bytes.size() > smsc::MMU::kLongestFrame;
-    return isLost || receive(frame.bytes, frame.status);
-  });
+}
+
+void SMSC_91C111::dropWaiting() {
+  waiting_.clear();
+  waitingBytes_ = 0;
 }
 
 void SMSC_91C111::resetMemory() {
   memory_.reset();
-  waiting_.clear();
-  waitingBytes_ = 0;
+  dropWaiting();
   registers_[INTERRUPT] = 0;
 }
 

@@ -11,6 +11,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
+#include "framework/frame_queue.h"
 #include "framework/ports.h"
 #include "framework/tasks.h"
 #include "peripherals/ethernet/mac_address.h"
@@ -37,6 +38,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void onReset(int level) override;
   void onDisconnect() override { network_ = std::make_unique<smsc::Network>(); }
   void connectPipe(const std::string& address);
+  void takeFromPipe();
 
   // Registers. A byte has its place in its bank, and 16 places for each bank before.
   tq::Tx_Result readBus(tq::ReadTransaction access);
@@ -63,8 +65,9 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void send(std::span<const uint8_t> frame);
   /// False when there is no room for the frame.
   bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
-  void receiveFromHost(kt::EthernetFrame* frame);
+  void arrive(std::span<const uint8_t> frame, uint16_t status);
   void receiveWaiting();
+  void dropWaiting();
   void resetMemory();
   void softReset();
   void updateLoopback();
@@ -86,9 +89,14 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   smsc::MMU memory_{8192};  // unless the user gives a size
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
-  kt::AsyncSignal packetReceived_{[this] { receiveWaiting(); }};
-  std::deque<std::vector<uint8_t>> waiting_;  // frames through "eth" that the memory has no room for
+  struct Waiting {
+    std::vector<uint8_t> frame;
+    uint16_t status;
+  };
+  std::deque<Waiting> waiting_;  // the memory has no room for them
   size_t waitingBytes_ = 0;
+  kt::AsyncSignal arrival_{[this] { takeFromPipe(); }};
+  FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;

@@ -185,6 +185,9 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80);
   EXPECT_EQ(ethernet.readReceived(1)[0], 0);
 
+  ethernet.select(0);
+  ethernet.write16(4, 1 << 8);  // the receiver is on
+  ethernet.select(2);
   for (int i = 0; i < 5000; ++i) ethernet.arrive(frameOf(1000));
   ethernet.write16(Command, Allocate);
   EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
@@ -349,7 +352,8 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
 
 TEST(SMSC_91C111, KeepsAPacketServerThatFallsBehind) {
   PacketServer server;
-  const auto pipe = smsc::PktPipe::connect(std::to_string(server.port), [] {});
+  FrameQueue arrived([] {});
+  const auto pipe = smsc::PktPipe::connect(std::to_string(server.port), arrived);
   pipe->send(Frame{1});
   server.hear(7);
   const auto letItRead = [&server](size_t most) {
