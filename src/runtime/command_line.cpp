@@ -301,7 +301,7 @@ std::string CommandLine::existingDirectory(Text directory) const {
 void CommandLine::requireFile(Text file, Text message) const {
   std::error_code none;
   const bool isDirectory = std::filesystem::is_directory(file, none);
-  if (!isDirectory && std::ifstream(file)) return;
+  if (!isDirectory && access(file.c_str(), R_OK) == 0) return;  // opening a pipe would take its writer away
   if (isDirectory || errno == ENOENT) fail(message);
   fail(": '" + file + "': " + std::strerror(errno));
 }
