@@ -9,34 +9,30 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <system_error>
+#include <utility>
 
 namespace scx {
 namespace {
 
-constexpr int kSignals[] = {SIGINT, SIGQUIT, SIGTERM, SIGHUP};
 constexpr char kEnd = -1;  // ends the watching thread
 
 // A signal handler may do next to nothing: it sends the event through a pipe to the watching thread.
-int eventPipe[2];
-std::atomic<int> eventCount;
+int eventPipe[2];  // closed after the run
+std::atomic<int> requests;
 
-void handleSignals(void (*handler)(int, siginfo_t*, void*)) {
-  struct sigaction action = {};
-  action.sa_sigaction = handler;
-  action.sa_flags = SA_RESTART | SA_SIGINFO;
-  for (const int signal : kSignals) {
-    struct sigaction former;
-    sigaction(signal, nullptr, &former);
-    if (signal == SIGHUP && former.sa_handler == SIG_IGN) continue;  // it shall outlive its terminal
-    sigaction(signal, &action, nullptr);
-  }
+/// Nobody reads any more what the program prints, as behind `| head`.
+bool isOutputClosed() {
+  pollfd output{STDOUT_FILENO, 0, 0};
+  return poll(&output, 1, 0) > 0;
 }
 
-/// `timeout` sends its signal to the program, and then to the whole group. It does the same for Ctrl-C, which
-/// has reached the program by then. All of that is one request.
-bool isEcho(const siginfo_t& info) {
+/// Whoever asks for the end once may send several signals.
+bool isRepeated(int signal, const siginfo_t& info) {
+  // Terminals and readers that go say so again and again, and never insist.
+  if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
+  // `timeout` sends its signal to the program, and then to the whole group. It does the same for Ctrl-C,
+  // which has reached the program by then.
   using Clock = std::chrono::steady_clock;
   static std::atomic<Clock::time_point> latest;
   const auto now = Clock::now();
@@ -49,19 +45,17 @@ bool isEcho(const siginfo_t& info) {
   return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
 }
 
-void endProcess(int signal, siginfo_t* info, void*) {
-  if (isEcho(*info)) return;
-  std::signal(signal, SIG_DFL);
-  std::raise(signal);
-}
-
-void sendEvent(int signal, siginfo_t* info, void*) {
-  if (isEcho(*info)) return;
+void takeSignal(int signal, siginfo_t* info, void*) {
   const int former = errno;
-  const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
-  if (signal == SIGHUP) std::signal(SIGHUP, SIG_IGN);  // a closed terminal says so more than once
-  if (++eventCount == 2) handleSignals(&endProcess);   // a third one ends a process that hangs in its end
-  if (write(eventPipe[1], &event, 1) < 0) _exit(event);
+  const bool isMeant = signal != SIGPIPE || isOutputClosed();
+  if (isMeant && !isRepeated(signal, *info)) {
+    const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
+    // The third one ends a process that hangs in its end, and so does the first after the run.
+    if (++requests > 2 || write(eventPipe[1], &event, 1) < 0) {
+      std::signal(signal, SIG_DFL);
+      std::raise(signal);
+    }
+  }
   errno = former;
 }
 
@@ -72,25 +66,29 @@ char receiveEvent() {
   return event;
 }
 
-/// False when the reader of a full pipe doesn't go on within a second.
-bool canPrint() {
-  pollfd output{STDOUT_FILENO, POLLOUT, 0};
-  return poll(&output, 1, 1000) != 0;
-}
-
 }  // namespace
 
 ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
-  eventCount = 0;
+  requests = 0;
   watcher_ = std::thread([this] { watch(); });
-  handleSignals(&sendEvent);
+  struct sigaction action = {};
+  action.sa_sigaction = &takeSignal;
+  action.sa_flags = SA_RESTART | SA_SIGINFO;
+  for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE}) {
+    struct sigaction former;
+    sigaction(signal, nullptr, &former);
+    // It shall outlive its terminal, or whoever reads what it prints.
+    if ((signal == SIGHUP || signal == SIGPIPE) && former.sa_handler == SIG_IGN) continue;
+    sigaction(signal, &action, nullptr);
+  }
 }
 
 ConsoleControl::~ConsoleControl() {
-  handleSignals(&endProcess);
-  if (write(eventPipe[1], &kEnd, 1) == 1) watcher_.join();
-  for (const int end : eventPipe) close(end);
+  const int in = std::exchange(eventPipe[1], -1);
+  if (write(in, &kEnd, 1) == 1) watcher_.join();
+  close(in);
+  close(eventPipe[0]);
 }
 
 std::optional<int> ConsoleControl::exitCode() const {
@@ -99,34 +97,35 @@ std::optional<int> ConsoleControl::exitCode() const {
 }
 
 void ConsoleControl::watch() {
-  const char first = receiveEvent();
-  if (first == kEnd) return;
-  firstEvent_ = first;
-  // While nobody takes what it prints, the program stands still and can't come to its end either.
-  if (!canPrint()) _exit(first);
-  say("\nStopping simulation...\n\n");
-  if (!stop_()) _exit(first);
-
-  const char second = receiveEvent();
-  if (second == kEnd) return;
-  if (!canPrint()) _exit(second);
-  if (second == 0) say("\nSimulation received Ctrl-C");
-  if (second == 1) say("\nSimulation received Ctrl-Break");
-  say("\nTerminating simulation...\n\n");
-  _exit(second);
+  int event = receiveEvent();
+  if (event == kEnd) return;
+  firstEvent_ = event;
+  if (say("\nStopping simulation...\n\n") && stop_()) {
+    event = receiveEvent();
+    if (event == kEnd) return;
+    const std::string keys[] = {"\nSimulation received Ctrl-C", "\nSimulation received Ctrl-Break", ""};
+    say(keys[event] + "\nTerminating simulation...\n\n");
+  }
+  _exit(event);
 }
 
-// The thread that holds the stream may be the one that hangs.
-void ConsoleControl::say(const char* text) const {
-  const bool free = ftrylockfile(stdout) == 0;
+/// False when the reader of a full pipe doesn't go on within a second. Then the program stands still, too,
+/// and can't come to its end.
+bool ConsoleControl::say(const std::string& text) const {
+  pollfd output{STDOUT_FILENO, POLLOUT, 0};
+  if (poll(&output, 1, 1000) == 0) return false;
+  const bool free = ftrylockfile(stdout) == 0;  // the thread that holds the stream may be the one that hangs
   if (free) std::fflush(stdout);
-  [[maybe_unused]] const auto written = quiet_ ? 0 : write(STDOUT_FILENO, text, std::strlen(text));
+  [[maybe_unused]] const auto written = quiet_ ? 0 : write(STDOUT_FILENO, text.data(), text.size());
   if (free) funlockfile(stdout);
+  return true;
 }
+
+bool hasPrintedAll() { return (std::fflush(stdout) == 0 && !std::ferror(stdout)) || isOutputClosed(); }
 
 void keepConsoleAtExit() {
   const auto waitForKey = [] {
-    if (eventCount > 0) return;  // the user has already told it to end
+    if (requests > 0) return;  // the user has already told it to end
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
     std::fputs("Press any key to continue . . .", stdout);

@@ -4,13 +4,15 @@
 #include <atomic>
 #include <functional>
 #include <optional>
+#include <string>
 #include <thread>
 
 namespace scx {
 
-/// While it lives, the first Ctrl-C (or Ctrl-\, a request to terminate, or the end of the terminal) calls
-/// `stop` on a thread of its own, and a second one ends the process at once; so does the first where `stop`
-/// answers that nobody would hear of it. There is one at a time.
+/// While it lives, the first Ctrl-C (or Ctrl-\, a request to terminate, or the end of the terminal or of
+/// whoever reads what is printed) calls `stop` on a thread of its own. A second Ctrl-C, Ctrl-\ or request
+/// ends the process at once; so does the first where `stop` answers that nobody would hear of it. There is
+/// one at a time.
 class ConsoleControl {
  public:
   explicit ConsoleControl(std::function<bool()> stop);
@@ -25,13 +27,16 @@ class ConsoleControl {
 
  private:
   void watch();
-  void say(const char* text) const;
+  bool say(const std::string& text) const;
 
   std::function<bool()> stop_;
   std::atomic<bool> quiet_ = false;
   std::atomic<int> firstEvent_ = -1;
   std::thread watcher_;
 };
+
+/// False when the output is lost, as on a full disk. A reader who has gone wanted no more of it.
+bool hasPrintedAll();
 
 /// Before the process ends, waits for a key, if there is a terminal to press it on.
 void keepConsoleAtExit();

@@ -21,6 +21,7 @@ TEST(ConsoleControl, AsksOnceForAStop) {
   EXPECT_FALSE(console.exitCode());
   std::raise(SIGQUIT);
   stops.wait(0);
+  std::raise(SIGHUP);  // a terminal that closes doesn't insist: this process would end
   EXPECT_EQ(stops, 1);
   EXPECT_EQ(console.exitCode(), 1);
 }

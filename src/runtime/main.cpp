@@ -177,16 +177,10 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
   good &= guarded([&] { module.reset(); });
   good &= countErrors() == seenErrors && scx::getReportHandler().hasWholeLog();
+  // An error shows in any case. Beyond it, whoever stops a run has the say, and else the program itself.
   const int status = good ? EXIT_SUCCESS : EXIT_FAILURE;
   if (const auto event = console.exitCode()) return std::max(*event, status);
   return startup.modelExitCode ? withModelExitCodes(status) : status;
-}
-
-/// A full disk may have swallowed what was printed, and scripts shall not take that for success.
-int unlessOutputIsLost(int status) {
-  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return status;
-  std::cerr << "ERROR: could not write all output to <stdout>\n";
-  return std::max(status, EXIT_FAILURE);
 }
 
 }  // namespace
@@ -197,10 +191,14 @@ int sc_main(int argc, char* argv[]) {
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
   std::vector<std::string> arguments(argv, argv + argc);
+  int status;
   try {
     const StartupOptions startup(arguments);
-    return unlessOutputIsLost(simulate(startup, arguments));
+    status = simulate(startup, arguments);
   } catch (const scx::ProgramEnd& end) {
-    return unlessOutputIsLost(end.status);
+    status = end.status;
   }
+  if (scx::hasPrintedAll()) return status;
+  std::cerr << "ERROR: could not write all output to <stdout>\n";
+  return std::max(status, EXIT_FAILURE);  // scripts shall not take that for success
 }
