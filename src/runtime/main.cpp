@@ -10,6 +10,7 @@
 #include <fstream>
 #include <iostream>
 #include <memory>
+#include <optional>
 #include <string>
 #include <systemc>
 #include <tlm>
@@ -66,8 +67,8 @@ void openMissingStreams() {
 
 /// What must be known before there is an engine.
 struct StartupOptions {
-  double quantum = 10000;
-  double minSyncLatency = 100;
+  std::optional<double> quantum;
+  std::optional<double> minSyncLatency;
   bool modelExitCode = true;
   bool versionOnly = false;
 
@@ -170,8 +171,12 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   scx::scx_configure_from_args(arguments, kOwnOptions, console);
 
   auto& scheduler = controller->get_scheduler();
-  tlm::tlm_global_quantum::instance().set({startup.quantum / kTicksPerSecond, sc_core::SC_SEC});
-  scheduler.setMinSyncLatency(kt::secondsToTicks(startup.minSyncLatency / kTicksPerSecond, scheduler));
+  const auto inTicks = [&](double number) { return kt::secondsToTicks(number / kTicksPerSecond, scheduler); };
+  scheduler.setGlobalQuantum(inTicks(startup.quantum.value_or(10000)));
+  scheduler.setMinSyncLatency(inTicks(startup.minSyncLatency.value_or(100)));
+  auto& settings = scx::getSimulationEngine().settings;
+  if (startup.quantum) settings.globalQuantum = scheduler.getGlobalQuantum();
+  if (startup.minSyncLatency) settings.minSyncLatency = scheduler.getMinSyncLatency();
   const scx::SimLimit limit(*controller, scx::getSimulationEngine().settings.simulatedTimeLimit);
 
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });

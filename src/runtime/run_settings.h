@@ -37,6 +37,8 @@ struct RunSettings {
   std::vector<StartAddress> startAddresses;
   std::vector<MemoryDump> memoryDumps;
 
+  /// What the user asks for holds against a checkpoint's settings. In ticks of the scheduler.
+  std::optional<uint64_t> globalQuantum, minSyncLatency;
   std::string restoreDirectory;
   std::string saveDirectory;
 

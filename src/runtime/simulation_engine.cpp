@@ -277,6 +277,8 @@ void SimulationEngine::reset() {
     const std::string saveDirectory = std::exchange(settings.saveDirectory, {});
     if (!restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) return requestShutdown();
     settings.saveDirectory = saveDirectory;
+    if (settings.globalQuantum) scheduler().setGlobalQuantum(*settings.globalQuantum);
+    if (settings.minSyncLatency) scheduler().setMinSyncLatency(*settings.minSyncLatency);
   }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
@@ -413,6 +415,8 @@ void SimulationEngine::notify_stopped() {
   else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints))
     getReportHandler().info(kTitle, "Breakpoint at %#llx has been reached.",
                             static_cast<unsigned long long>(*address));
+  else if (!shutdownRequested_)
+    getReportHandler().info(kTitle, "It was stopped, and there is no debugger that could let it run on.");
   requestShutdown();
 }
 
