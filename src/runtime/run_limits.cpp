@@ -1,6 +1,7 @@
 #include "runtime/run_limits.h"
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -44,13 +45,24 @@ const char* watch(std::stop_token stop, double cpuTimeLimit, double runTimeLimit
   return nullptr;
 }
 
+/// A run can't end while its thread waits for somebody who doesn't come, such as a reader of its output. Then
+/// the process ends without it.
+void insist(std::stop_token stop) {
+  for (int tenths = 0; tenths < 100 && !stop.stop_requested(); ++tenths)
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  if (!stop.stop_requested()) _exit(EXIT_FAILURE);
+}
+
 }  // namespace
 
 RunLimits::RunLimits(double cpuTimeLimit, double runTimeLimit,
                      std::function<void(const char* reason)> exceeded) {
   if (cpuTimeLimit < 0 && runTimeLimit < 0) return;
   watcher_ = std::jthread([=, exceeded = std::move(exceeded)](std::stop_token stop) {
-    if (const char* reason = watch(stop, cpuTimeLimit, runTimeLimit)) exceeded(reason);
+    const char* const reason = watch(stop, cpuTimeLimit, runTimeLimit);
+    if (!reason) return;
+    std::thread(insist, stop).detach();  // to report the reason may take for ever, too
+    exceeded(reason);
   });
 }
 
