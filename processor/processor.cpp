@@ -280,6 +280,8 @@ void Processor::tellPowerUnit() {
 
 void Processor::sleep() {
   console_->flush();
+  // Who took the text may have stopped the simulation or woken the core, and nobody would tell again.
+  if (pauseRequested_ || canRun()) return;
   constexpr uint64_t longest = uint64_t{1} << 40;  // a core that has to sleep on then does so
   const uint64_t cycles =
       std::min({core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles(), longest});

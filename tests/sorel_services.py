@@ -119,21 +119,31 @@ def answer(fields, **_):
         call("semihosting_notImplemented")
 
 
+def read(fields, **_):
+    global output
+    output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
+    if output.endswith(b"night"):  # the program goes to sleep as soon as this function returns
+        interrupt()
+
+
+def interrupt():
+    call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
+
+
 sorel.functions["ec_SOREL_SEMIHOSTING_CALL_EXTENSION"] = answer
+sorel.functions["ec_SOREL_SEMIHOSTING_OUTPUT"] = read
 listen(cpu, "SOREL_SEMIHOSTING_CALL_EXTENSION", syncEc=True)
-listen(cpu, "SOREL_SEMIHOSTING_OUTPUT")
+listen(cpu, "SOREL_SEMIHOSTING_OUTPUT", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
 while not call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]:
     pass  # the program has yet to come so far
 assert "error" in call("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
-call("table_write", tableId=0, records=[{"index": 100, "row": {"PENDING": True}}])
 output, paused = b"", False
+interrupt()
 try:
     while True:
         event = sorel.event()
         fields = event["fields"]
-        if "DATA" in fields:
-            output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
         if "SIZEHINT" in fields and not paused:
             # A program can be paused while it waits, and then asks again.
             sorel.call(0, "simulationTime_stop")
@@ -144,6 +154,6 @@ try:
         elif "SIZEHINT" in fields:
             call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
 except ConnectionError:
-    assert output == b"It is 1000000000\nName? Hello Ada\n", output
-    assert fields == {} and event["time"] > 0
+    assert output == b"It is 1000000000\nName? Hello Ada\nGood night", output
+    assert fields == {} and 0 < event["time"] < 3600 * 10**12, "it slept on"
 print("All answered")

@@ -1,4 +1,5 @@
-// Counts until an interrupt comes that no device here raises, then asks its host for the time and for a name.
+// Counts until an interrupt comes that no device here raises, then asks its host for the time and for a name,
+// and sleeps until such an interrupt comes again.
 #include <stdio.h>
 #include <time.h>
 
@@ -12,6 +13,8 @@ int main(void) {
   printf("It is %ld\nName? ", (long)time(0));
   char name[20];
   if (!fgets(name, sizeof name, stdin)) return 1;
-  printf("Hello %s", name);
+  printf("Hello %sGood night", name);
+  SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
+  wait_for_interrupt();
   return 0;
 }
