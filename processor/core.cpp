@@ -50,7 +50,8 @@ void Core::reset(uint32_t start) {
   nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = hitBreakpoint_ = false;
   reservation_ = passBreakpointAt_ = kNoAddress;
   lastTrap_.pc = kNoAddress;
-  leave_ = wasReset_ = true;
+  leave_ = true;
+  ++resets_;
   chooseContext();
 }
 

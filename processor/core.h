@@ -329,7 +329,8 @@ class Core {
   bool codeIsStale_ = false;
   bool lockedUp_ = false;
   bool hitBreakpoint_ = false;
-  bool wasReset_ = false;
+
+  uint32_t resets_ = 0;  // whoever lets others run looks whether one has come meanwhile
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run

@@ -74,9 +74,9 @@ Outcome Core::transfer(Access& access) {
     if (std::byte* memory = localMemory(access.address, access.size)) return transferLocally(access, memory);
     if (hasInterruptsAt(access.address)) return accessInterrupts(access);
   }
-  wasReset_ = false;
+  const uint32_t resets = resets_;
   const Outcome outcome = surroundings_.transfer(access);
-  if (wasReset_) return Outcome::Abandoned;
+  if (resets_ != resets) return Outcome::Abandoned;
   if (outcome != Outcome::Done) return outcome;
   if (access.page) openPage(access);
   if (access.kind == Access::Kind::Write) noteWrite(access.address, access.size);
@@ -99,10 +99,10 @@ Outcome Core::transferLocally(Access& access, std::byte* memory) {
 /// Own memory and the interrupt controllers leave the change to the core.
 Outcome Core::changeOutside(Access& access, Operation operation) {
   if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
-  wasReset_ = false;
+  const uint32_t resets = resets_;
   const Outcome outcome = surroundings_.change(access, operation);
   if (outcome == Outcome::Done) noteWrite(access.address, access.size);
-  return wasReset_ ? Outcome::Abandoned : outcome;
+  return resets_ != resets ? Outcome::Abandoned : outcome;
 }
 
 /// Their registers are words, of which narrower accesses reach their own bytes.

@@ -258,6 +258,17 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   EXPECT_EQ(cause, 5u);
 }
 
+TEST(Core, StartsAnewAfterAResetWhileItWaitsForCode) {
+  TestMachine machine;
+  const uint32_t loop[] = {0x6f};
+  machine.load(loop);
+  machine.core.jump(TestMachine::kOutside);
+  machine.meanwhile = [&] { machine.core.reset(0x10000000); };
+  machine.run(1);
+  EXPECT_EQ(machine.core.pc, 0x10000000u);
+  EXPECT_EQ(machine.core.traps(), 0u);
+}
+
 TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {
   struct Row {
     uint32_t instruction, cause;

@@ -181,8 +181,9 @@ struct Execute {
   template <void (Core::*function)(const Op&)>
   static void look(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
+    const uint32_t resets = core.resets_;
     (core.*function)(*op);
-    return next(core, op + 1, remaining, context);
+    if (core.resets_ == resets) return next(core, op + 1, remaining, context);
   }
   static constexpr Op::Handler fetches = look<&Core::reportFetch>, accesses = look<&Core::reportAccess>;
 

@@ -137,8 +137,8 @@ bool Core::breakpointInstruction(const Op& op) {
   CodePage page;
   if (op.length == 4 && fetch(pc - 4, before, page) && before == kBeforeCall && fetch(pc + 4, after, page) &&
       after == kAfterCall) {
-    wasReset_ = false;
-    if (surroundings_.semihostingCall()) return !wasReset_;
+    const uint32_t resets = resets_;
+    if (surroundings_.semihostingCall()) return resets_ == resets;
     ++remaining_;  // nothing ran
     return false;
   }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -50,10 +51,12 @@ class TestMachine : private Surroundings, private Host {
   std::byte memory[4096] = {};
   bool direct = true, present = true, keepsReservations = true;
   int accesses = 0;  // that didn't go directly
+  std::function<void()> meanwhile = [] {};
 
  private:
   Outcome transfer(Access& access) override {
     ++accesses;
+    meanwhile();
     if (access.exclusive && !keepsReservations) return Outcome::ExclusiveFailed;
     if (!present || access.address - kOutside >= sizeof memory) return Outcome::Fault;
     std::byte* const host = memory + (access.address - kOutside);
