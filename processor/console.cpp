@@ -55,12 +55,12 @@ bool Console::tellDebuggers(std::string_view text) {
   return taken != kUntouched;
 }
 
-std::optional<size_t> Console::read(std::span<char> buffer) {
+std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
   const auto count = askOthers(buffer);
   // Who had nothing yet when the simulation was to stop hasn't told of an end.
   if (count.value_or(0) == 0 && kt::TaskQueue::instance().isStopping()) return {};
-  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer);
+  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer, isObsolete);
 }
 
 /// Nothing if neither a client nor a debugger takes part.

@@ -30,8 +30,8 @@ class Console {
   bool holdsText() const { return !text_.empty(); }
 
   /// Waits for input and returns how many characters came; 0 at its end, nothing if the simulation is to
-  /// stop first.
-  std::optional<size_t> read(std::span<char> buffer);
+  /// stop first, or nobody wants it any more.
+  std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& isObsolete);
 
   /// Files are the debuggers': the number of an open one, or eslapi::kNone if nobody has it.
   uint32_t openFile(const std::string& name) { return debuggers_.appliOpen(name.c_str(), "rb"); }

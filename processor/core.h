@@ -55,9 +55,9 @@ class Surroundings {
   /// Lets memory perform an atomic instruction in one request. `data` brings the operand and takes back the
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
-  /// The target calls its host: the operation stands in a0, its parameter in a1, the answer goes to a0.
-  /// False: there is none yet, and the call comes again when the core runs on.
-  virtual bool semihostingCall() = 0;
+  /// The target calls its host: the operation stands in a0, its parameter in a1, and the answer goes to a0.
+  /// Nothing: there is none yet, and the call comes again when the core runs on.
+  virtual std::optional<uint32_t> semihostingCall() = 0;
 
  protected:
   ~Surroundings() = default;
@@ -87,6 +87,8 @@ class Core {
   Core(const Core&) = delete;
 
   void reset(uint32_t start);
+  /// How many there were: whoever lets others run looks whether one has come meanwhile.
+  uint32_t resets() const { return resets_; }
 
   /// Runs for `cycles` and to the end of the straight piece of code in which they end; of the instruction, if
   /// the board can interrupt the core.
@@ -330,7 +332,7 @@ class Core {
   bool lockedUp_ = false;
   bool hitBreakpoint_ = false;
 
-  uint32_t resets_ = 0;  // whoever lets others run looks whether one has come meanwhile
+  uint32_t resets_ = 0;
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run

@@ -230,7 +230,9 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  const auto count = console_->read(buffer);
+  const auto wasReset = [this, resets = core.resets()] { return core.resets() != resets; };
+  const auto count = console_->read(buffer, wasReset);
+  if (wasReset()) return {};
   if (!count) core.stop();
   return count;
 }

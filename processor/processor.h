@@ -124,7 +124,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override { return bus.transfer(access); }
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
-  bool semihostingCall() override { return semihosting_.call(); }
+  std::optional<uint32_t> semihostingCall() override { return semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   std::optional<size_t> read(std::span<char> buffer) override;
   std::optional<uint32_t> openFile(const std::string& name) override;

@@ -138,9 +138,13 @@ bool Core::breakpointInstruction(const Op& op) {
   if (op.length == 4 && fetch(pc - 4, before, page) && before == kBeforeCall && fetch(pc + 4, after, page) &&
       after == kAfterCall) {
     const uint32_t resets = resets_;
-    if (surroundings_.semihostingCall()) return resets_ == resets;
-    ++remaining_;  // nothing ran
-    return false;
+    const auto answer = surroundings_.semihostingCall();
+    if (resets_ != resets) return false;  // whoever called is gone
+    if (answer)
+      x[10] = *answer;
+    else
+      ++remaining_;  // nothing ran
+    return answer.has_value();
   }
   trap(Cause::Breakpoint, pc);
   return false;

@@ -45,12 +45,10 @@ constexpr uint32_t kTicksInASecond = 1'000'000;  // clock() of the C library tak
 
 }  // namespace
 
-bool Semihosting::call() {
+std::optional<uint32_t> Semihosting::call() {
   const uint32_t operation = core_.x[10], parameter = core_.x[11];
-  auto result = host_.serveInstead(operation, parameter);
-  if (!result) result = serve(operation, parameter);
-  if (result) core_.x[10] = *result;
-  return result.has_value();
+  const auto result = host_.serveInstead(operation, parameter);
+  return result ? result : serve(operation, parameter);
 }
 
 std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {

@@ -37,9 +37,9 @@ class Semihosting {
  public:
   Semihosting(Core& core, Host& host) : core_(core), host_(host) {}
 
-  /// Serves the call whose number and parameter stand in a0 and a1. False: the simulation stops before there
-  /// is an answer.
-  bool call();
+  /// Serves the call whose number and parameter stand in a0 and a1. Nothing: the simulation stops before
+  /// there is an answer.
+  std::optional<uint32_t> call();
 
   std::string commandLine;
   uint64_t clockFrequency = 25'000'000;

@@ -67,7 +67,7 @@ class TestMachine : private Surroundings, private Host {
     if (direct) access.page = memory;
     return Outcome::Done;
   }
-  bool semihostingCall() override { return semihosting_.call(); }
+  std::optional<uint32_t> semihostingCall() override { return semihosting_.call(); }
 
   void write(Stream, std::string_view text) override { output += text; }
   std::optional<size_t> read(std::span<char>) override { return 0; }

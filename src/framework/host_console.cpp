@@ -23,7 +23,7 @@ bool hasInput() {
 }
 
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
-void waitForInput() {
+void waitForInput(const std::function<bool()>& isObsolete) {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
@@ -34,7 +34,7 @@ void waitForInput() {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || tasks.isStopping(); });
+  tasks.serveUntil([&] { return came || isObsolete() || tasks.isStopping(); });
   const uint64_t one = 1;
   if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
 }
@@ -46,10 +46,10 @@ void writeToHostConsole(std::string_view bytes) {
   std::fflush(stdout);
 }
 
-std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
+std::optional<size_t> readFromHostConsole(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   if (buffer.empty()) return 0;
-  if (!hasInput()) waitForInput();
-  while (hasInput()) {
+  if (!hasInput()) waitForInput(isObsolete);
+  while (!isObsolete() && hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
     if (errno != EINTR && errno != EAGAIN) return 0;
