@@ -67,23 +67,22 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   if (header.e_type != ET_EXEC) image.fail("is no linked program");
   if (header.e_phentsize != sizeof(Elf32_Phdr)) image.fail("has a program header of an unknown size");
 
+  std::vector<Elf32_Phdr> segments;
+  for (int i = 0; i < header.e_phnum; ++i)
+    segments.push_back(image.record<Elf32_Phdr>(header.e_phoff + sizeof(Elf32_Phdr) * i));
+  std::ranges::sort(segments, {}, &Elf32_Phdr::p_paddr);
+
   Program program{.segments = {}, .entry = header.e_entry};
-  for (int i = 0; i < header.e_phnum; ++i) {
-    const auto segment = image.record<Elf32_Phdr>(header.e_phoff + sizeof(Elf32_Phdr) * i);
+  for (const Elf32_Phdr& segment : segments) {
     if (segment.p_type != PT_LOAD || segment.p_filesz == 0) continue;
     if (segment.p_filesz - 1 > ~segment.p_paddr) image.fail("has a segment that passes the end of memory");
+    const Program::Segment* const before = program.segments.empty() ? nullptr : &program.segments.back();
+    if (before && segment.p_paddr - before->address < before->data.size())
+      image.fail(kt::formatText("has segments that overlap at 0x%08x", segment.p_paddr));
     const auto data = image.part(segment.p_offset, segment.p_filesz);
     program.segments.push_back({segment.p_paddr, {data.begin(), data.end()}});
   }
   if (program.segments.empty()) image.fail("holds nothing to load");
-
-  std::sort(program.segments.begin(), program.segments.end(),
-            [](const auto& a, const auto& b) { return a.address < b.address; });
-  for (size_t i = 1; i < program.segments.size(); ++i) {
-    const Program::Segment& before = program.segments[i - 1];
-    if (program.segments[i].address - before.address < before.data.size())
-      image.fail(kt::formatText("has segments that overlap at 0x%08x", program.segments[i].address));
-  }
   return program;
 }
 
