@@ -26,14 +26,14 @@ struct Core::Context {
 };
 
 /// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes
-/// on to the handler of the one after.
+/// on to the handler of the one after. What changes while it runs is mutable.
 struct Core::Op {
   using Handler = void (*)(Core&, const Op*, int64_t remaining, Context&);
 
-  Handler handler;
+  mutable Handler handler;
   union {
-    const Op* target;  // of a jump: where it last went
-    int64_t cost;      // of others: the cycles beyond the first one, with 32 bits behind the point
+    mutable const Op* target;  // of a jump: where it last went
+    int64_t cost;              // of others: the cycles beyond the first one, with 32 bits behind the point
   };
   int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
@@ -50,7 +50,7 @@ void chooseHandlers(Core::Op* first, Core::Op* end);
 /// The handler that runs an operation, and the next one if the two have one together.
 Core::Op::Handler plainHandler(const Core::Op& op);
 /// Lets the core translate a block when it is hot.
-void countRuns(Core::Op& first);
+void countRuns(const Core::Op& first);
 /// Stands in the place of a block whose memory has changed, until it is decoded anew.
 Core::Op outdatedOperation(uint32_t pc);
 /// Stands in the place of an instruction with a breakpoint.

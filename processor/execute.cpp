@@ -89,7 +89,7 @@ struct Execute {
     if (remaining <= 0) return;
     const Op* target = core.findBlock(op->immediate);
     if (!target) return;
-    const_cast<Op*>(op)->target = target;
+    op->target = target;
     return next(core, target, remaining, context);
   }
 
@@ -138,7 +138,7 @@ struct Execute {
       const Context::JumpTarget& known = context.jump(target);
       if (known.pc != target || remaining <= 0) [[unlikely]]
         return leave(core, target, remaining);
-      const_cast<Op*>(op)->target = known.op;
+      op->target = known.op;
       return next(core, known.op, remaining, context);
     } else {
       if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
@@ -265,7 +265,7 @@ void chooseHandlers(Op* first, Op* end) {
   }
 }
 
-void countRuns(Op& first) {
+void countRuns(const Op& first) {
   first.runs = 0;
   const int operation = static_cast<int>(first.operation);
   if (operation < kCountedOperations) first.handler = kCounted[operation];

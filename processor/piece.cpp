@@ -36,7 +36,7 @@ Piece::Piece(const Op* hot, Core::Context& context) {
     for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
       if (isJump(op->operation) && op->target) {
         // A block that has grown since the jump has another place.
-        if (const Op* present = blockAt(op->target->pc)) const_cast<Op*>(op)->target = present;
+        if (const Op* present = blockAt(op->target->pc)) op->target = present;
         follow(op->target);
       }
       const bool isCall = leads(op->operation) && op->rd == 1;

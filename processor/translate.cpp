@@ -30,7 +30,7 @@ class HostTranslator final : public Translator {
 
   void translate(const Op* block, Core::Context& context) override {
     if (size_ > kMostCode) forget();
-    const_cast<Op*>(block)->handler = plainHandler(*block);
+    block->handler = plainHandler(*block);
     const auto translation = std::make_shared<Translation>(Piece(block, context));
     const std::vector<Piece::Block>& blocks = translation->piece.blocks();
     if (!translation->piece.isWorthIt()) return;
@@ -46,7 +46,7 @@ class HostTranslator final : public Translator {
       // The other blocks can start here, too, unless they have code of their own.
       if (i > 0 && first->runs >= block->runs) continue;
       first->runs = block->runs;
-      const_cast<Op*>(first)->handler = reinterpret_cast<Op::Handler>(translation->start + entries[i]);
+      first->handler = reinterpret_cast<Op::Handler>(translation->start + entries[i]);
     }
   }
 
@@ -85,7 +85,7 @@ class HostTranslator final : public Translator {
     for (const Piece::Block& block : translation.piece.blocks()) {
       const auto handler = reinterpret_cast<std::byte*>(block.first->handler);
       if (handler >= translation.start && handler < translation.start + translation.size)
-        countRuns(const_cast<Op&>(*block.first));
+        countRuns(*block.first);
     }
   }
 
