@@ -19,6 +19,7 @@ namespace {
 constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
 constexpr std::chrono::seconds kPatience{1};  // with instances that are asked for what few of them have
+constexpr int kDeepest = 30;                  // calls within calls, or a circle of them could fill the stack
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
   const auto port = request.getArg<uint64_t>(argument);
@@ -76,7 +77,13 @@ void SorelGlobalInstance::sorelHandleMessage(WordSpan message) {
   if (logLevel_ != 0) logMessage(message);
   const uint64_t instId = receiverOf(message);
   if (isRegistered(instId)) {
+    // Many clients may call at a time, but a circle comes back to the same one.
+    const auto kind = kindOf(message);
+    int& nesting = nesting_[kind == MessageKind::Request ? callerOf(message[1]) : instId];
+    if (nesting >= kDeepest && kind != MessageKind::Response)
+      fail(E_internal_error, "Calls lead to each other without end.");
     const auto target = channels_[instances_[instId].channelId].interface;  // it may leave meanwhile
+    const std::unique_ptr<int, void (*)(int*)> guard(&++nesting, [](int* count) { --*count; });
     return target->sorelHandleMessage(message);
   }
   sorelLogError(kName, "SorelGlobalInstance::sorelHandleMessage(): unknown instance id " +

@@ -77,6 +77,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   std::string formatMessage(WordSpan message) const;
 
   uint64_t logLevel_;
+  std::map<uint64_t, int> nesting_;  // of messages that are being handled, by who sends or gets them
   std::vector<InstanceEntry> instances_;
   std::map<std::string, uint64_t> instIds_;  // by name
   std::vector<uint64_t> freeInstIds_;

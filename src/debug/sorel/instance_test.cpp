@@ -54,6 +54,9 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
   client.registerFunction("vanish", [](auto&) -> SorelValue { throw 7; });
   EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "vanish"); }),
             "E_internal_error: unknown exception");
+  client.registerFunction("repeat", [&](auto&) { return client.call(client.info().instId, "repeat"); });
+  EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "repeat"); }),
+            "E_internal_error: Calls lead to each other without end.");
 
   const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
   EXPECT_GT(infos.size(), 30u);
