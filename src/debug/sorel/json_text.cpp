@@ -476,7 +476,11 @@ std::optional<Words> messageFromObject(const ObjectReader& object) {
     Members args;
     if (!content.empty() && SorelU64JsonReader(content).peekType() == Type::Object) {
       ObjectReader params = SorelU64JsonReader(content).openObject();
-      params.getOptional("instId", instId);
+      try {
+        params.getOptional("instId", instId);
+      } catch (const SorelErrorTypeMismatch&) {
+        instId = kNone;  // nobody has it, and that is what the caller hears
+      }
       params.forEach([&](std::string_view name, SorelU64JsonReader member) {
         args.emplace_back(name, member.readValue());
       });

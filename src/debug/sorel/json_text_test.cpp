@@ -97,6 +97,8 @@ TEST(JsonText, RecognisesMessages) {
       parseJsonRpc(R"({"jsonrpc":"2.0","method":"instance_getProperties","params":{"instId":5},"id":7})"),
       makeRequest("instance_getProperties", 5, {{"instId", 5u}}, false, 7));
   EXPECT_EQ(parseJsonRpc(R"({"jsonrpc":"2.0","method":"x"})"), makeRequest("x", 0, {}, true));
+  EXPECT_EQ(Message(parseJsonRpc(R"({"jsonrpc":"2.0","method":"x","params":{"instId":null},"id":7})")).instId,
+            kNone);
   EXPECT_EQ(parseJsonRpc(R"({"jsonrpc":"2.0","id":{"__SorelU64H":1,"__Sorel64L":3},"result":true})"),
             makeResponse(0x100000003, true));
   EXPECT_EQ(parseJsonRpc(R"({"jsonrpc":"2.0","id":1,"error":{"code":-32601,"message":"x"}})"),
