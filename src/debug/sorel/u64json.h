@@ -19,6 +19,7 @@
 #include <string>
 #include <string_view>
 #include <tuple>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -359,10 +360,17 @@ template <class T>
 void SorelU64JsonReader::read(T& value) {
   if constexpr (std::is_same_v<T, bool>) {
     value = readBool();
-  } else if constexpr (std::unsigned_integral<T>) {
-    value = readU64();
-  } else if constexpr (std::signed_integral<T>) {
-    value = readS64();
+  } else if constexpr (std::integral<T>) {
+    SorelU64JsonReader behind = *this;
+    const auto number = [&] {
+      if constexpr (std::signed_integral<T>)
+        return behind.readS64();
+      else
+        return behind.readU64();
+    }();
+    if (!std::in_range<T>(number)) throw SorelErrorTypeMismatch("Number out of range.");
+    *this = behind;
+    value = static_cast<T>(number);
   } else if constexpr (std::is_same_v<T, double>) {
     value = readDouble();
   } else if constexpr (std::is_same_v<T, std::string>) {
