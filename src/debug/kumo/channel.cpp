@@ -15,8 +15,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t kLongestFrame = 64 << 20;
-constexpr size_t kMaxQueuedBytes = 256 << 10;  // a debugger that is further ahead isn't read from
-constexpr size_t kTaskOverhead = 256;
 constexpr size_t kUsualInput = 64 << 10;
 constexpr std::chrono::seconds kPatience{30};  // with a frame that doesn't come to its end
 constexpr int kMaxComplaints = 20;             // or a hostile debugger could fill the disk with our log
@@ -79,11 +77,11 @@ std::optional<size_t> Channel::takeFrames() {
       size.reset();
     }
     if (!size || rest.size() < *size) break;
-    if (isAhead()) {
+    if (backlog_.isFull()) {
       size.reset();
       break;
     }
-    queuedBytes_ += *size + kTaskOverhead;
+    backlog_.add(*size);
     kt::TaskQueue::instance().post(
         [self = shared_from_this(), packet = std::string(rest.substr(kHead, *size - kHead))] {
           self->handle(packet);
@@ -93,15 +91,6 @@ std::optional<size_t> Channel::takeFrames() {
   }
   input.erase(0, start);
   return size;
-}
-
-/// Of the simulation thread, which then tells when it has caught up.
-bool Channel::isAhead() {
-  if (queuedBytes_ <= kMaxQueuedBytes) return false;
-  isPaused_ = true;
-  if (queuedBytes_ > kMaxQueuedBytes) return true;
-  isPaused_ = false;  // the simulation thread may have missed the pause
-  return false;
 }
 
 void Channel::watchFrame() {
@@ -122,8 +111,7 @@ void Channel::watchFrame() {
 // ---- On the simulation thread
 
 void Channel::handle(std::string_view packet) {
-  const size_t left = queuedBytes_ -= packet.size() + sizeof(uint32_t) + kTaskOverhead;
-  if (left <= kMaxQueuedBytes && isPaused_.exchange(false))
+  if (backlog_.remove(sizeof(uint32_t) + packet.size()))
     loop_.post([self = shared_from_this()] { self->receive(); });
   if (!isOpen_) return;
   isSilent_ = false;

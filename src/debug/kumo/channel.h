@@ -1,7 +1,6 @@
 // One debugger's connection: its frames, its protocol version, and the callbacks that wait for its answer.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
@@ -12,6 +11,7 @@
 #include <string_view>
 
 #include "debug/kumo/packet.h"
+#include "framework/backlog.h"
 #include "framework/socket_loop.h"
 
 namespace kumo {
@@ -74,7 +74,6 @@ class Channel final : public std::enable_shared_from_this<Channel> {
 
   void receive();
   std::optional<size_t> takeFrames();
-  bool isAhead();
   void watchFrame();
   void handle(std::string_view packet);
   void sendCallback(uint32_t callback, const std::string& arguments);
@@ -82,8 +81,7 @@ class Channel final : public std::enable_shared_from_this<Channel> {
   ChannelOwner& owner_;
   kt::SocketLoop& loop_;
   const std::shared_ptr<kt::SocketConnection> connection_;
-  std::atomic<size_t> queuedBytes_ = 0;  // of packets that the simulation thread hasn't handled yet
-  std::atomic<bool> isPaused_ = false;   // reading, until there are fewer
+  kt::Backlog backlog_{256 << 10};
 
   // Of the loop's thread: since when the last frame has been incomplete, and whether a timer looks at that.
   std::optional<std::chrono::steady_clock::time_point> frameStart_;

@@ -15,8 +15,6 @@ namespace sorel {
 
 namespace {
 
-constexpr size_t kMaxQueuedBytes = 64 << 10;  // a client that is further ahead isn't read from
-constexpr size_t kTaskOverhead = 256;
 constexpr size_t kUsualInput = 1 << 16;
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr std::chrono::seconds kPatience{5};
@@ -27,8 +25,6 @@ size_t sendBufferLimit() {
   static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
   return limit;
 }
-
-size_t costOf(const Words& message) { return message.size() * sizeof(uint64_t) + kTaskOverhead; }
 
 }  // namespace
 
@@ -48,7 +44,7 @@ void SorelRpcAdapterTcp::start() {
   stream.onInfo = [this](const std::string& text) { tell(text); };
   post([self] { self->channelId_ = self->router_.registerChannel(self); });
   stream.onMessage = [this](Words words) {
-    queuedBytes_ += costOf(words);
+    backlog_.add(std::span(words).size_bytes());
     post([self = shared_from_this(), words = std::move(words)]() mutable {
       self->inbox_.push_back(std::move(words));
       self->serveInbox();
@@ -74,15 +70,7 @@ void SorelRpcAdapterTcp::start() {
 
 void SorelRpcAdapterTcp::receive() {
   if (closed_) return;
-  if (queuedBytes_ > kMaxQueuedBytes) {
-    isPaused_ = true;
-    if (queuedBytes_ > kMaxQueuedBytes) {  // else the simulation thread may have missed the pause
-      connection_->inputLimit = 0;
-      return;
-    }
-    isPaused_ = false;
-  }
-  connection_->inputLimit = std::max(stream.take(connection_->input), kUsualInput);
+  connection_->inputLimit = backlog_.isFull() ? 0 : std::max(stream.take(connection_->input), kUsualInput);
 }
 
 void SorelRpcAdapterTcp::post(std::function<void()> task) {
@@ -97,10 +85,8 @@ void SorelRpcAdapterTcp::serveInbox() {
     if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return serveInboxLater();
     const Words words = std::move(inbox_.front());
     inbox_.pop_front();
-    const bool isShort = (queuedBytes_ -= costOf(words)) <= kMaxQueuedBytes;
-    if (isShort && isPaused_.exchange(false) && !closed_) {
+    if (backlog_.remove(std::span(words).size_bytes()) && !closed_)
       loop_.post([self = shared_from_this()] { self->receive(); });
-    }
     handleIncomingMessage(words);
   }
 }

@@ -10,6 +10,7 @@
 
 #include "debug/sorel/instance.h"
 #include "debug/sorel/transport/message_stream.h"
+#include "framework/backlog.h"
 #include "framework/socket_loop.h"
 
 namespace sorel {
@@ -50,8 +51,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   const std::shared_ptr<kt::SocketConnection> connection_;
   const std::string logName_;
   int complaints_ = 0;
-  std::atomic<size_t> queuedBytes_ = 0;  // of messages that the simulation thread hasn't handled yet
-  std::atomic<bool> isPaused_ = false;   // reading, until the queue is shorter
+  kt::Backlog backlog_{64 << 10};
   std::atomic<bool> closed_ = false;
 
   // Of the simulation thread:
