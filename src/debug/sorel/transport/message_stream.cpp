@@ -332,7 +332,7 @@ size_t MessageStream::takeHttp(std::string_view& input) {
   if (input.size() < start + length) return start + length;
   const auto kind = receiveJson(input.substr(start, length));
   if (!kind && !isAnswer) {
-    onReply(httpAnswer("400 Bad Request", "The body is no JSON-RPC 2.0 message."));
+    onReply(httpAnswer("400 Bad Request", "The body is no JSON-RPC 2.0 message, or its id is no number."));
   } else if (!isAnswer && kind != MessageKind::Request) {  // nothing else will answer it
     onReply("HTTP/1.1 204 No Content\r\n\r\n");
   }
