@@ -520,7 +520,7 @@ std::string jsonQuote(std::string_view text) {
     const size_t length = utf8Length(text);
     if (const size_t i = kSpecial.find(c); i != std::string_view::npos) {
       quoted += {'\\', kEscapes[i]};
-    } else if (length == 0 || (c >= 0 && c < 0x20)) {  // a stray byte or a control character
+    } else if (length == 0 || static_cast<uint8_t>(c) < 0x20) {  // a stray byte or a control character
       quoted += kt::formatText("\\u%04x", static_cast<uint8_t>(c));
     } else {
       quoted += text.substr(0, length);

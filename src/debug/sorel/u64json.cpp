@@ -213,7 +213,7 @@ void SorelU64JsonWriter::putDouble(double value) {
 
 void SorelU64JsonWriter::putString(std::string_view text) {
   // In the short form the seventh character gives the first word its tag, so it must be a plain one.
-  bool isShort = text.size() < 7 || (text.size() <= 255 && text[6] >= 0x20);
+  bool isShort = text.size() < 7 || (text.size() <= 255 && static_cast<signed char>(text[6]) >= 0x20);
   size_t start = words_.size();
   words_.resize(start + (isShort ? text.size() / 8 + 1 : (text.size() + 7) / 8 + 1));
   words_[start] = isShort ? (text.size() < 7 ? 0x2000000000000000 : 0) | text.size()
