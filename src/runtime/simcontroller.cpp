@@ -71,6 +71,7 @@ void scx_simcontroller::run() {
   std::lock_guard lock(mutex_);
   if (status_ == Status::Stopped) {
     status_ = Status::RunRequested;
+    tasks_.setPausing(false);
     tasks_.wake();
   } else {
     runPending_ = true;
@@ -104,8 +105,9 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   trace("stop_acknowledge(runnable=%p)", static_cast<void*>(&runnable));
   std::unique_lock lock(mutex_);
   runnable.clearStopRequest();
-  tasks_.setPausing(false);
-  if (status_ == Status::Running && !std::exchange(runPending_, false)) {
+  const bool pauses = status_ == Status::Running && !std::exchange(runPending_, false);
+  tasks_.setPausing(pauses);
+  if (pauses) {
     status_ = Status::Stopped;
     lock.unlock();
     trace("stopped");

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <thread>
 #include <utility>
 
 #include "debug/sorel/json_text.h"
@@ -17,7 +16,6 @@ namespace {
 
 constexpr size_t kUsualInput = 1 << 16;
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
-constexpr std::chrono::seconds kPatience{5};
 constexpr const char* kLogName = "framework.TcpServer";
 
 /// A client that leaves more than this unread has to wait, or makes the simulation wait if it wants events.
@@ -172,24 +170,14 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
 }
 
 void SorelRpcAdapterTcp::waitForPeer() {
-  const kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  size_t unsent = connection_->unsentBytes();
-  if (unsent <= sendBufferLimit()) return;
-  tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(unsent) + ") exceeds limit " +
-       std::to_string(sendBufferLimit()) + ", throttling");
-  for (auto progress = std::chrono::steady_clock::now();
-       unsent > sendBufferLimit() && !closed_ && !tasks.isEnding();) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    const auto now = std::chrono::steady_clock::now();
-    if (const size_t left = connection_->unsentBytes(); left != unsent) {
-      unsent = left;
-      progress = now;
-    } else if (now - progress > kPatience) {
-      sorelLogError(logName_, "A client that doesn't read its messages is disconnected.\n");
-      closed_ = true;
-      connection_->close();
-    }
-  }
+  const auto isRead = [this] { return closed_ || connection_->unsentBytes() <= sendBufferLimit(); };
+  if (isRead() || std::exchange(waitsForPeer_, true)) return;
+  tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
+       ") exceeds limit " + std::to_string(sendBufferLimit()) + ", throttling");
+  kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  while (!isRead() && !tasks.isStopping())  // or the simulation couldn't stop
+    tasks.serveUntil(isRead, std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
+  waitsForPeer_ = false;
 }
 
 void SorelRpcAdapterTcp::connectionLost() {

@@ -25,8 +25,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
 
   /// On the loop's thread, once; a peer's handlers keep its adapter alive.
   void start();
-  /// Sends a message to the peer. Waits for a peer that reads its events slowly, and gives up one that
-  /// doesn't read them.
+  /// Sends a message to the peer. Waits for a peer that reads its events slowly, and serves others meanwhile.
   void sorelHandleMessage(WordSpan message) override;
   void close() { connection_->close(); }
   bool isClosed() const { return closed_; }
@@ -56,7 +55,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
 
   // Of the simulation thread:
   std::deque<Words> inbox_;
-  bool servesLater_ = false;
+  bool servesLater_ = false, waitsForPeer_ = false;
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
