@@ -246,14 +246,12 @@ uint32_t KALU2_SecureCtrl::maskOf(uint32_t controller) const {
 
 void KALU2_SecureCtrl::writeController(uint32_t number, uint32_t PeripheralControl::*word, uint32_t value) {
   PeripheralControl& controller = controllers_[number];
-  controller.*word = value &= maskOf(number);
-  if (word == &PeripheralControl::nonSecure) {
-    controller.nonSecureOut.setValue(value);
-  } else {
-    // Each half of the privileges counts for the peripherals of its own world.
-    const bool isSecureHalf = word == &PeripheralControl::securePrivileges;
-    controller.privilegesOut.setValue(value & (isSecureHalf ? ~controller.nonSecure : controller.nonSecure));
-  }
+  controller.*word = value & maskOf(number);
+  const uint32_t nonSecure = controller.nonSecure;
+  controller.nonSecureOut.setValue(nonSecure);
+  // Each world decides for the peripherals that belong to it.
+  controller.privilegesOut.setValue((controller.securePrivileges & ~nonSecure) |
+                                    (controller.nonSecurePrivileges & nonSecure));
   forgetRoutes();
 }
 

@@ -95,8 +95,10 @@ TEST(SecureControl, tellsTheProtectionControllers) {
   block.set(SubsystemSecure, 0x064, 0x000F);
   block.set(SubsystemNonSecure, 0x0A4, 0x0303);
   EXPECT_EQ(privileges.value, 0x0003u);
-  block.set(SubsystemSecure, 0x0A4, 0x0303);
-  EXPECT_EQ(privileges.value, 0x0300u);
+  block.set(SubsystemSecure, 0x0A4, 0x030C);
+  EXPECT_EQ(privileges.value, 0x0303u) << "each world decides for its own";
+  block.set(SubsystemSecure, 0x064, 0);
+  EXPECT_EQ(privileges.value, 0x030Cu);
   block.set(SubsystemSecure, 0x070, 0xFF);
   EXPECT_EQ(first.value, 7u);
   block.set(SubsystemSecure, 0x0D0, 1u << 18);
