@@ -105,7 +105,7 @@ void TALAX_UART::writeData(uint8_t value) {
   data_ = toTransmit_ = value;
   if (transmitFull_) raise(TransmitOverrun);
   transmitFull_ = true;
-  if (silence_ > kLongSilence) startTimer();
+  if (silence_ > kLongSilence && timer.isSet()) startTimer();
 }
 
 uint32_t TALAX_UART::readState() const {

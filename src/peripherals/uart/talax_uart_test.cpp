@@ -92,9 +92,15 @@ TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
   uart.advance(2);
   EXPECT_EQ(uart.sent.size(), 1u);
   uart.passCharacters(2000);
-  uart.typed = "ab";
+  uart.typed = "a";
   uart.passCharacters(101);
   EXPECT_EQ(uart.read(Data), 'a');
+
+  uart.passCharacters(2000);
+  uart.write(Control, 0);
+  uart.write(Data, 'y');
+  uart.passCharacters(2);
+  EXPECT_EQ(uart.sent.size(), 1u) << "what is off sends nothing";
 }
 
 TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
