@@ -23,8 +23,6 @@ class KALU2_LCD final : public kt::WroughtComponent {
   void writeRegister(uint32_t value);
   void receivePixelData(uint32_t value);
 
-  kt::Value rxData, txData;
-  kt::Signal LCD_CS, LCD_RESET;
   kt::ValueState_64 LCD;
 
   Transfer transfer_ = Transfer::None;

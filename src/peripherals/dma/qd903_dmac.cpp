@@ -24,7 +24,7 @@ const kt::ComponentType& QD903_DMAC::type() {
                        {"generate_clear", &T::generateClear_, false, "Generate clear response"},
                        {"activate_delay", &T::activateDelay_, 0, "request delay"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_s"),
-                  {"clk_in", &T::clk_in},
+                  kt::ownPort<kt::ClockSignal>("clk_in"),
                   kt::ownPort<kt::Signal>("reset_in"),
                   kt::ownPort<tq::Bus>("tqbus0_m"),
                   kt::ownPort<tq::Bus>("tqbus1_m"),

@@ -51,7 +51,6 @@ class QD903_DMAC final : public kt::WroughtComponent {
   uint32_t fifoSize_, maxTransfer_, activateDelay_;
   bool generateClear_;
 
-  kt::ClockSignal clk_in;
   kt::Signal interr, intr, inttc;
   std::array<QD903_DMAC_DmaPortProtocol, DmaResources::kLines> dma_port;
   tq::TransactionMasterControl master0_, master1_;

@@ -79,8 +79,6 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   uint32_t cache_size = 0;
   bool not_lan911x = false;
 
-  tq::Bus tqbus;
-  kt::ClockSignal clock;
   kt::Signal intr;
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;

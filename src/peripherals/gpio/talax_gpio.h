@@ -29,11 +29,8 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   void clearInterrupts(uint32_t value);
   void updateInterrupt();
 
-  kt::Value GPIO_In;
-  tq::Bus tqbus;
   kt::Value GPIO_Out;
   kt::Signal GPIO_Intr;
-  kt::Value GPIO_MIS;
 
   uint32_t dataOut_ = 0;
   uint32_t outputEnable_ = 0;

@@ -23,7 +23,7 @@ const kt::ComponentType& RAMDevice::type() {
            {"fill2", &T::fill2, kt::Hex{0xCFDFDFDF},
             "Fill pattern 2, initialise memory at start of simulation with alternating fill1, fill2 pattern"},
            {"enable_atomic_ops", &T::enable_atomic_ops, false, "Supports Atomic Operations"}},
-      .ports = {{"tqbus", &T::tqbus}},
+      .ports = {kt::ownPort<tq::Bus>("tqbus")},
       .children = {{"bus_slave", tq::BusSlave::type(), {{"size", &T::size}}}},
       .wires = {{"tqbus", "bus_slave.tqbus_s"}, {&T::memory_, "bus_slave.control"}},
       .make = kt::make<T>};

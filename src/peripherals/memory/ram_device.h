@@ -30,6 +30,5 @@ class RAMDevice final : public kt::WroughtComponent {
   uint32_t fill2 = 0;
   bool enable_atomic_ops = false;
 
-  tq::Bus tqbus;
   tq::BusSlaveControl memory_;
 };

@@ -22,8 +22,6 @@ class KESTR_AccessControlGate final : public tq::Gate {
   bool enabled;
 
   kt::Signal wake_request, master_wake_request;  // apart, since units on one line would hear each other
-  kt::Signal ext_gate;
-  kt::Value master_ppuhwstat, slave_ppuhwstat;
 
   bool closed_ = false;
   // Memories have no power inputs, and must answer all the same.

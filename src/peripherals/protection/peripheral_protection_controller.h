@@ -33,10 +33,6 @@ class KESTR_PeripheralProtectionController final : public kt::WroughtComponent {
   bool DISABLE_GATING = false;
   uint32_t PORTx_ENABLE = 0;
 
-  kt::Value_64 idau_invalidate_region;
-  kt::ValueState cfg_nonsec;
-  kt::ValueState cfg_ap;
-  kt::ValueState cfg_sec_resp;
   kt::StateSignal ppc_irq;
 
   std::array<tq::TQBusMapperControl, kPorts> mappers_;

@@ -37,7 +37,7 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
                 {"rtintr", &T::rtintr},
                 {"intr", &T::intr},
                 {"txd", &T::txd},
-                {"rxd", &T::rxd},
+                kt::ownPort<kt::Value>("rxd"),
                 kt::ownPort<kt::ClockSignal>("clkin"),
                 kt::ownPort<kt::ClockSignal>("clk"),
                 kt::ownPort<kt::ClockSignal>("clkout"),

@@ -32,7 +32,7 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
   void updateInterrupts();
 
   kt::Signal rorintr, rtintr, rxintr, txintr, intr;
-  kt::Value txd, rxd;
+  kt::Value txd;
   QD903_DMAC_DmaPortProtocol rx_dma_port, tx_dma_port;
 
   std::array<uint16_t, kFifoSize> received_{};  // the oldest first

@@ -29,11 +29,6 @@ class TALAX_SysCtrl final : public kt::WroughtComponent {
   kt::Signal remap_out;
   kt::Signal pmue_out;
   kt::Signal lockupreset_out;
-  kt::ClockSignal clk_in;
-  tq::Bus tqbus;
-  kt::Signal sysreset;
-  kt::Signal wdogreset;
-  kt::Signal lockup;
 
   uint32_t memoryControl_ = 1;
   uint32_t powerControl_ = 0;

@@ -12,7 +12,7 @@ const kt::ComponentType& CounterModule::type() {
                                       .documentationFile = "src/peripherals/timers/counter_module.h",
                                       .properties = {{"hidden", "1"}},
                                       .ports = {{"intr_out", &T::intr_out},
-                                                {"clk_in", &T::clk_in},
+                                                kt::ownPort<kt::ClockSignal>("clk_in"),
                                                 {"timer_control", &T::timer},
                                                 kt::ownPort<kt::TimerCallback>("timer_callback_handler")},
                                       .children = {{"timer", kt::ClockTimer::type()}},

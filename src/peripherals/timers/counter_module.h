@@ -42,7 +42,6 @@ class CounterModule final : public kt::WroughtComponent {
   uint32_t run(uint64_t ticks);
   uint32_t prescaleShift() const;
 
-  kt::ClockSignal clk_in;
   kt::Signal intr_out;
   kt::TimerControl timer;
 

@@ -58,14 +58,12 @@ class TALAX_UART final : public kt::WroughtComponent {
   bool shutdown_on_eot = false;
   std::string shutdown_tag;
 
-  tq::Bus tqbus;
   kt::Signal txInt;
   kt::Signal rxInt;
   kt::Signal txOvrInt;
   kt::Signal rxOvrInt;
   tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
   kt::SerialData serial_out;
-  kt::ClockSignal clock;
   kt::TimerControl timer;
   kt::ClockRateControl rate;
 

@@ -23,12 +23,9 @@ class KALU2_VGA final : public kt::WroughtComponent {
   uint32_t variant_ = 0;
   uint32_t revision_ = 0;
 
-  tq::Bus tqbus;
-  tq::Bus leds;
   tq::RegisterBank leds1{
       *this,
       {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .ignoresWritesBetweenWords = true}};
-  tq::Device VGA_memory;
   kt::ValueState LEDS;
   kt::ValueState DIP_switches;
 };

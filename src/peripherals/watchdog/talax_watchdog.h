@@ -44,9 +44,6 @@ class TALAX_Watchdog final : public kt::WroughtComponent {
 
   kt::Signal irq_out;
   kt::Signal reset_out;
-  kt::ClockSignal clk_in;
-  tq::Bus tqbus_s;
-  kt::Signal reset_in;
   kt::TimerControl timer;
 
   uint32_t load_ = kLongest;
