@@ -5,7 +5,8 @@
 
 #include "board.h"
 
-// The subsystem's first timer and its watchdog for the secure world, which raises a non-maskable interrupt.
+// The subsystem's first timer and its watchdog for the secure world, which warns by a non-maskable interrupt.
+// That one also comes while another handler runs, which then can't return: refresh the watchdog elsewhere.
 #define SYSTEM_TIMER 0x58000000u
 #define COUNT REGISTER(SYSTEM_TIMER + 0x00)
 #define TICKS_LEFT REGISTER(SYSTEM_TIMER + 0x28)  // sets all 64 bits that the count is compared with
