@@ -234,7 +234,6 @@ void KALU2_SecureCtrl::writeDmaSecurity(uint32_t value) {
   NSMSCEXP = value;
   for (uint32_t channel = 0; channel < 4; ++channel)
     dmaSecure_[channel].drive(!(value >> (16 + channel) & 1));
-  forgetRoutes();
 }
 
 uint32_t KALU2_SecureCtrl::maskOf(uint32_t controller) const {
@@ -252,7 +251,6 @@ void KALU2_SecureCtrl::writeController(uint32_t number, uint32_t PeripheralContr
   // Each world decides for the peripherals that belong to it.
   controller.privilegesOut.setValue((controller.securePrivileges & ~nonSecure) |
                                     (controller.nonSecurePrivileges & nonSecure));
-  forgetRoutes();
 }
 
 // ---- The interrupts
