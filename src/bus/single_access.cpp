@@ -33,6 +33,9 @@ Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_
 
   Channel<Access> channel(attributes);
   channel.reusable = false;
+  const bool asksForHostMemory = record.directRequested;
+  record.refuseDirectAccess();  // the caller may use the record again, with an earlier answer in it
+  record.directRequested = asksForHostMemory;
   DownstreamRequest<Access> request(channel, address, record);
   const TransactionAttributes* const given = record.attributes;
   const Tx_Result result = port.doAccess<Access>()(&request);

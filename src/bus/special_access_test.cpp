@@ -171,6 +171,11 @@ TEST_F(SpecialAccess, OffersHostMemoryOfAPartOfAPage) {
   EXPECT_EQ(direct.window, (Range{0x100, 0x17F}));
   EXPECT_TRUE(direct.mayRead && !direct.mayWrite);
   EXPECT_FALSE(bus->requestDirectAccess(false, 0x110, direct));
+
+  AccessExtras extras{.asksForHostMemory = true};
+  DataTransferRecord question{.beats = 0, .directRequested = true, .extras = &extras};
+  for (const uint64_t address : {0, 0x1000}) any->read({}, address, question);
+  EXPECT_FALSE(question.directReadPtr) << "the device has none, whatever the record held before";
 }
 
 TEST_F(SpecialAccess, OffersNoBlockWherePagesLieApart) {
