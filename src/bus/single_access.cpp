@@ -22,11 +22,11 @@ void offerToCaller(const Channel<Access>& channel, DataTransferRecord& record) {
 
 template <class Access>
 Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_t address,
-                     DataTransferRecord& record) {
+                     DataTransferRecord& record, uint32_t hops) {
   const uint64_t last = address + std::max<uint64_t>(record.bytes(), 1) - 1;
   if (last < address) return record.finish(Tx_Result::DECERR);
   auto again = [&](uint64_t at, DataTransferRecord& piece) {
-    return accessOnce<Access>(port, attributes, at, piece);
+    return accessOnce<Access>(port, attributes, at, piece, hops);
   };
   auto endOfPage = [](uint64_t at) { return Range::page(at).last; };
   if (last > endOfPage(address)) return serveInPieces(address, record, endOfPage, again);
@@ -37,6 +37,7 @@ Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_
   record.refuseDirectAccess();  // the caller may use the record again, with an earlier answer in it
   record.directRequested = asksForHostMemory;
   DownstreamRequest<Access> request(channel, address, record);
+  request.hops = hops;
   const TransactionAttributes* const given = record.attributes;
   const Tx_Result result = port.doAccess<Access>()(&request);
   record.attributes = given;  // the target has put the channel's there
@@ -47,7 +48,9 @@ Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_
       address, record, [&](uint64_t at) { return at == address ? windowEnd : endOfPage(at); }, again);
 }
 
-template Tx_Result accessOnce<AccessRead>(Bus&, const TransactionAttributes&, uint64_t, DataTransferRecord&);
-template Tx_Result accessOnce<AccessWrite>(Bus&, const TransactionAttributes&, uint64_t, DataTransferRecord&);
+template Tx_Result accessOnce<AccessRead>(Bus&, const TransactionAttributes&, uint64_t, DataTransferRecord&,
+                                          uint32_t);
+template Tx_Result accessOnce<AccessWrite>(Bus&, const TransactionAttributes&, uint64_t, DataTransferRecord&,
+                                           uint32_t);
 
 }  // namespace tq

@@ -38,6 +38,7 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
       : IntermediatedPage(intermediary),
         channel_(*request.channel),
         output_(output),
+        hops_(request.hops),
         behind_(output, request.attributes(), request.hops) {}
 
   Tx_Result handle(DownstreamRequest<Access>& request) override {
@@ -53,8 +54,9 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
 
   Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
     if (!channel_.reusable) behind_.forget(Range::all());  // nobody tells of further changes
-    const Tx_Result result = record.isSpecial() ? accessOnce<Access>(output_, attributes(), address, record)
-                                                : behind_.access(address, record);
+    const Tx_Result result = record.isSpecial()
+                                 ? accessOnce<Access>(output_, attributes(), address, record, hops_)
+                                 : behind_.access(address, record);
     record.refuseDirectAccess();
     return result;
   }
@@ -72,6 +74,7 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
 
   Channel<Access>& channel_;
   Bus& output_;
+  const uint32_t hops_;
   RouteTable<Access, 1> behind_;
 };
 
