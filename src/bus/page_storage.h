@@ -18,7 +18,7 @@ class PageStorage {
   /// 4 KiB for the page. What is in them is undefined, unless their block is open.
   uint8_t* take(uint64_t page);
 
-  /// Somebody uses the whole block directly, whose pages have been filled.
+  /// Somebody will use the whole block directly. The caller fills its pages.
   uint8_t* open(uint64_t page);
   bool isOpen(uint64_t page) const;
   std::vector<Range> openBlocks() const;

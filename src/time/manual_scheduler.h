@@ -15,7 +15,8 @@
 
 namespace kt {
 
-/// Its timers and threads work as they do in a simulation.
+/// Its timers and threads work as they do in a simulation, but what is due at one time comes in the order in
+/// which it was set. There, timers come before threads.
 class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponents, private TimerQueue {
  public:
   /// Lets so many ticks pass, each a picosecond, and calls back what is due on the way.

@@ -55,8 +55,8 @@ class SchedulerRunnable {
   virtual std::string getName() const { return {}; }
   /// Runs once, on a stack of its own; it lets simulated time pass by calling the scheduler's wait().
   virtual void threadProc() = 0;
-  /// The thread has set something off that may be due in its current quantum, which shall end after so many
-  /// ticks of its clock.
+  /// The thread has set something off that may be due in its current quantum, which shall end so many ticks
+  /// of its clock after its start.
   virtual void breakQuantum(uint64_t) {}
   /// The simulation shall pause. True: this thread calls stopAcknowledge() itself as soon as it can. Only
   /// sets a flag.
@@ -135,7 +135,7 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
   /// No quantum is cut shorter than this because something else is due, in ticks.
   virtual void setMinSyncLatency(uint64_t ticks) = 0;
   virtual uint64_t getMinSyncLatency() const = 0;
-  /// The ticks that the calling thread may run before it should wait.
+  /// How far the calling thread may run ahead of simulated time before it should wait, in ticks.
   virtual uint64_t getNextSyncPoint() const = 0;
   /// The ticks until something else is due; the largest number if nothing is.
   virtual uint64_t getTimeToNextEvent() const = 0;

@@ -34,7 +34,7 @@ class RemapTransactionIntermediary {
   virtual ~RemapTransactionIntermediary();
   virtual Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
   virtual Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
-  /// No further access comes by this way: the master has to look for another one.
+  /// A way that a master had kept no longer holds. Those for a single access end without a word.
   virtual void routeEnded(Downstream&) {}
 
  private:

@@ -70,7 +70,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
 
   const SchedulerTraces traces_;
   scx_simcontrol_if& controller_;
-  const bool setsQuanta_;
+  const bool setsQuanta_;  // threads are told their quanta; QUARNEL_DISABLE_TA, as the program sets it
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
