@@ -204,6 +204,8 @@ TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
       << "the second word has no target";
   EXPECT_EQ(results[0], 1);
   EXPECT_EQ(results[1], 2);
+  EXPECT_FALSE(bus->readBurst(kDevice - 4, words, 2, 2, false, results));
+  EXPECT_EQ(results[1], 0) << "it wasn't served any more";
   EXPECT_FALSE(bus->read32(1, words[0])) << "misaligned, where nobody lives";
   // Across the top of the address space.
   EXPECT_FALSE(bus->read64(~uint64_t{0} - 3, wide));

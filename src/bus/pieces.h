@@ -8,13 +8,14 @@
 namespace tq {
 
 /// Serves an access in pieces, of which none passes the end that `endOf` gives for its address. A beat that a
-/// border cuts, or that isn't aligned, goes byte by byte. The first piece that fails ends the access. An
-/// atomic operation can't be cut.
+/// border cuts, or that isn't aligned, goes byte by byte. The first piece that fails ends the access, and the
+/// beats behind it have no result. An atomic operation can't be cut.
 template <class EndOf, class Serve>
 Tx_Result serveInPieces(uint64_t address, DataTransferRecord& record, EndOf endOf, Serve serve) {
   const uint64_t start = address;
   const uint32_t size = record.beatSize();
-  if (record.beatResults) std::fill_n(record.beatResults, record.beats, static_cast<uint8_t>(Tx_Result::OK));
+  if (record.beatResults)
+    std::fill_n(record.beatResults, record.beats, static_cast<uint8_t>(Tx_Result::None));
   record.refuseDirectAccess();
 
   Tx_Result result = Tx_Result::OK;
