@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <span>
+#include <utility>
 #include <vector>
 
 /// Holds two megabytes; what comes when it's full is lost, as on any network.
