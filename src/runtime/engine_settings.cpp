@@ -100,9 +100,7 @@ void SimulationEngine::printPortNumber(bool on) {
 
 void SimulationEngine::startSorelServer() {
   trace("startSorelServer(%u, %u)", settings.sorelMinPort, settings.sorelMaxPort);
-  const uint16_t port = sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort);
-  if (!port) return;
-  sorelPort_ = port;
+  if (!sorel_->startServer(settings.sorelMinPort, settings.sorelMaxPort)) return;
   debugEnabled_ = !initialized_;
   usage_.track("DebugServer", "Sorel");
 }

@@ -104,8 +104,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();
-  /// Where the server listens; 0 before it does.
-  uint16_t getSorelPort() const { return sorelPort_; }
   void stopSorelServer();
   void enableSorelLog(unsigned level);
   /// Starts the reports of what is used of the platform.
@@ -206,7 +204,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::atomic<bool> shutdownRequested_ = false;
 
   bool isSingleThreaded_ = false;
-  uint16_t sorelPort_ = 0;
 
   class TargetConsole;
   std::unique_ptr<TargetConsole> console_;
