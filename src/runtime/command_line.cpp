@@ -470,7 +470,8 @@ void CommandLine::startDebugServers() {
   engine.enableLogging(kumoLog);
   engine.printPortNumber(printPortNumber);
   if (sorelLogLevel > 0) engine.enableSorelLog(sorelLogLevel);  // before the server looks at it
-  sorelServer ? engine.startSorelServer() : engine.stopSorelServer();
+  engine.stopSorelServer();  // the environment has one started before the options say where and for whom
+  if (sorelServer) engine.startSorelServer();
   if (printPortNumber && !kumoServer && !sorelServer) {
     warn(
         ": command line option --print-port-number ignored because no --kumo-server or --sorel-server option specified");
