@@ -182,7 +182,7 @@ void CPIPerClassParser::include(const Line& line) {
     std::error_code none;
     if (is_regular_file(candidate, none) && std::ifstream(candidate)) {
       if (isReading(candidate)) line.fail("The File \"" + wanted + "\" includes itself.");
-      CPIPerClassParser included(*this);
+      CPIPerClassParser included(this);
       if (!included.ReadFile(candidate)) throw std::runtime_error("");
       return database.MergeDatabase(included.database);
     }

@@ -22,7 +22,8 @@ namespace CPIPerClass {
 
 class CPIPerClassParser {
  public:
-  CPIPerClassParser() = default;
+  /// `including` has a line that leads here.
+  explicit CPIPerClassParser(const CPIPerClassParser* including = nullptr) : including_(including) {}
 
   /// The first fault ends it and is reported.
   bool ReadFile(const std::string& name);
@@ -30,14 +31,12 @@ class CPIPerClassParser {
   CPIPerClassDatabase database;
 
  private:
-  explicit CPIPerClassParser(const CPIPerClassParser& including) : including_(&including) {}
-
   void readLine(std::string_view text, const Place& place);
   void include(const Line& line);
   bool isReading(const std::filesystem::path& file) const;
 
   std::string name_;
-  const CPIPerClassParser* const including_ = nullptr;
+  const CPIPerClassParser* const including_;
 };
 
 }  // namespace CPIPerClass
