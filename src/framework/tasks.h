@@ -75,6 +75,10 @@ class TaskQueue {
   /// raises a flag. An empty one when there is no such simulation.
   void setWaker(std::function<void()> waker);
 
+  /// Runs what was only posted. Nobody waits for its exceptions, and whoever happens to serve the queue
+  /// mustn't get them. Null for no fence.
+  void setFence(void (*fence)(const Work& work)) { fence_ = fence; }
+
   /// Cancels what other threads wait for, now and until open(): the simulation thread may be about to join
   /// them. What is only posted is served until close().
   void endCalls();
@@ -96,6 +100,7 @@ class TaskQueue {
 
   std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
   std::atomic<bool> runsEverywhere_ = false;
+  void (*fence_)(const Work&) = nullptr;
   mutable std::mutex mutex_;  // guards all below
   std::vector<std::thread::id> synchronousThreads_;
   std::condition_variable changed_;

@@ -4,7 +4,6 @@
 
 #include "framework/tasks.h"
 #include "runtime/report_handler.h"
-#include "runtime/scheduler/support.h"
 #include "runtime/simulation_engine.h"
 
 namespace scx {
@@ -35,10 +34,7 @@ ExportedVirtualSubsystem::ExportedVirtualSubsystem(std::string name, const kt::C
   control_.message.addBinding(
       [this](const std::string& text, int severity) { controlPortMessage(text, severity); });
   // A component that works for long lets debuggers have their turn.
-  control_.idle.addBinding([] {
-    while (!guarded("ExportedVirtualSubsystem", "task", [] { kt::TaskQueue::instance().serve(); })) {
-    }
-  });
+  control_.idle.addBinding([] { kt::TaskQueue::instance().serve(); });
   engine_.registerSubsystem(*this);
 }
 

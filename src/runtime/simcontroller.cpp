@@ -135,11 +135,8 @@ void scx_simcontroller::pause() {
   notifyAll(&scx_simcallback_if::notify_stopped);
   trace("debuggable");
   while (has(Status::Stopped)) {
-    bool resumed = false;
-    guarded("scx_simcontroller", "task", [&] {
-      resumed = tasks_.serveUntil([this] { return !has(Status::Stopped); },
-                                  std::chrono::steady_clock::now() + stopPeriod_);
-    });
+    const bool resumed = tasks_.serveUntil([this] { return !has(Status::Stopped); },
+                                           std::chrono::steady_clock::now() + stopPeriod_);
     if (!resumed && idles_) notifyAll(&scx_simcallback_if::notify_idle);
   }
 }

@@ -320,6 +320,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
       "SystemC implementation has sc_core::sc_time::from_value(sc_dt::uint64)");
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
   tasks.adoptCurrentThread();
+  tasks.setFence([](const auto& work) { guarded("scx::async_thread", "task", work); });
   tasks.setWaker([this] {
     if (traces_(Traces::Callbacks)) trace("addCallback()");
     const bool isNews = wakeUp_->raise();
@@ -340,7 +341,10 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
   if (traces_(Traces::Stops)) trace("scheduler_mapping(): created async_thread...");
 }
 
-scheduler_mapping::~scheduler_mapping() { kt::TaskQueue::instance().setWaker({}); }
+scheduler_mapping::~scheduler_mapping() {
+  kt::TaskQueue::instance().setWaker({});
+  kt::TaskQueue::instance().setFence(nullptr);
+}
 
 std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     const std::string& name, kt::v1_scheduler::TimerCallback callback) {
@@ -509,8 +513,7 @@ void scheduler_mapping::serveOtherThreads() {
     }
     if (traces_(Traces::Callbacks)) trace("process_async_callbacks()");
     Trace("SimulationEngine")("schedulerCallback()");
-    while (!guarded("scx::async_thread", "task", [] { kt::TaskQueue::instance().serve(); })) {
-    }
+    kt::TaskQueue::instance().serve();
     if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");
     if (stop_->pending) wakeUp_->raise();  // a task has asked for it
   }
