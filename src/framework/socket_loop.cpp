@@ -18,6 +18,8 @@ namespace kt {
 
 namespace {
 
+constexpr size_t kLastWords = size_t{16} << 20;  // taken from a peer that left while it was held back
+
 thread_local const SocketLoop* currentLoop = nullptr;
 
 bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
@@ -99,13 +101,9 @@ size_t SocketConnection::unsentBytes() const {
 }
 
 size_t SocketConnection::trySend(std::string_view bytes) {
-  ssize_t taken = 0;
-  {
-    const std::lock_guard lock(outputMutex_);
-    if (descriptor() >= 0) taken = write(bytes);
-  }
-  if (taken < 0) release();
-  return std::max<ssize_t>(taken, 0);
+  const std::lock_guard lock(outputMutex_);
+  // The loop itself notices a broken connection, and takes what the peer sent before.
+  return descriptor() < 0 ? 0 : std::max<ssize_t>(write(bytes), 0);
 }
 
 /// How much the socket takes at once; -1 when the connection is broken. The caller holds the lock.
@@ -195,6 +193,8 @@ void SocketConnection::ready(short events) {
     if (events & POLLIN) {
       receive();
     } else if (events & (POLLERR | POLLHUP | POLLNVAL)) {
+      while (!closing_ && input.size() < kLastWords && receive()) {
+      }
       release();
     }
   } catch (const std::exception& error) {
@@ -203,7 +203,8 @@ void SocketConnection::ready(short events) {
   }
 }
 
-void SocketConnection::receive() {
+/// False when there was nothing.
+bool SocketConnection::receive() {
   char block[65536];
   const ssize_t count = recv(descriptor(), block, sizeof block, 0);
   if (count > 0) {
@@ -214,6 +215,7 @@ void SocketConnection::receive() {
   } else if (!isTemporary(errno)) {
     release();
   }
+  return count > 0;
 }
 
 SocketLoop::SocketLoop(const std::string& threadName) : wakeUp_(openWakeUp()), thread_([this] { run(); }) {

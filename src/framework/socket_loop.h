@@ -72,7 +72,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   void closed() override;
 
  private:
-  void receive();
+  bool receive();
   ssize_t write(std::string_view bytes);
   bool flush();
   bool isBlocked() const;

@@ -73,6 +73,7 @@ void SocketIO::requestStop() {
 
 void SocketIO::connect(const Client& client) {
   if (client_) {
+    left_ = std::exchange(client_->input, {});
     client_->onData = client_->onDrained = client_->onClosed = nullptr;
     client_->close();
   }
@@ -81,10 +82,13 @@ void SocketIO::connect(const Client& client) {
   client->inputLimit = 4096;  // what the target doesn't take stays with the client
   client->onData = [this] { takeInput(); };
   client->onDrained = [this] { sendOutput(); };
+  client->input = std::exchange(left_, {});
   client->onClosed = [this] {
+    left_ = std::exchange(client_->input, {});
     client_ = nullptr;
     connected_ = false;
     sendOutput();
+    takeInput();
   };
   request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
   typed_ = 0;
@@ -127,9 +131,8 @@ void SocketIO::takeAnswers() {
 }
 
 void SocketIO::takeInput() {
-  if (!client_) return;
-  std::string& input = client_->input;
-  if (isNegotiating()) {
+  std::string& input = client_ ? client_->input : left_;
+  if (client_ && isNegotiating()) {
     takeAnswers();
     while (isNegotiating() && answered_[request_]) {
       ++request_;

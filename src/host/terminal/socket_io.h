@@ -64,6 +64,7 @@ class SocketIO {
 
   // The loop's own.
   Client client_;
+  std::string left_;                // what the last client sent and the target hasn't read yet
   size_t request_ = 0;              // the telnet request that waits for its answer
   std::array<bool, 5> answered_{};  // which of them the client has answered
   size_t typed_ = 0;                // bytes at the start of the client's input that are no answers

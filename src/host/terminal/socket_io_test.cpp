@@ -85,12 +85,14 @@ TEST(SocketIO, tenMegabytesArriveWholeThoughTheClientStartsToReadLate) {
 
 TEST(SocketIO, holdsTheClientBackWhileTheTargetDoesNotRead) {
   SocketIO line(raw);
-  SocketTestClient client(line.getPort());
+  transmit(line, "nobody reads this");
+  std::optional<SocketTestClient> client(line.getPort());
   std::string typed;
   for (int i = 0; i < 20'000; ++i) typed += std::to_string(i);
-  client.send(typed);
+  client->send(typed);
   std::this_thread::sleep_for(20ms);
-  EXPECT_TRUE(receive(line, typed.size()) == typed);
+  client.reset();
+  EXPECT_TRUE(receive(line, typed.size()) == typed) << "also when it has left meanwhile";
 }
 
 TEST(SocketIO, asksATelnetClientForSingleCharacters) {
