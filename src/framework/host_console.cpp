@@ -6,8 +6,8 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstdint>
 #include <cstdio>
+#include <stop_token>
 #include <thread>
 
 #include "framework/file_descriptor.h"
@@ -27,7 +27,8 @@ void waitForInput(const std::function<bool()>& isObsolete) {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
-  std::jthread watcher([&] {
+  const std::jthread watcher([&](std::stop_token isOver) {
+    const std::stop_callback wake(isOver, [&] { eventfd_write(end.get(), 1); });
     pollfd watched[] = {{STDIN_FILENO, POLLIN, 0}, {end.get(), POLLIN, 0}};
     while (poll(watched, 2, -1) < 0 && errno == EINTR) {
     }
@@ -35,8 +36,6 @@ void waitForInput(const std::function<bool()>& isObsolete) {
     tasks.wake();
   });
   tasks.serveUntil([&] { return came || isObsolete() || tasks.isStopping(); });
-  const uint64_t one = 1;
-  if (::write(end.get(), &one, sizeof one) != sizeof one) std::perror("eventfd");
 }
 
 }  // namespace
