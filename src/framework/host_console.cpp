@@ -19,7 +19,10 @@ namespace {
 /// The end of input counts as input.
 bool hasInput() {
   pollfd input{STDIN_FILENO, POLLIN, 0};
-  return poll(&input, 1, 0) != 0;
+  int found;
+  while ((found = poll(&input, 1, 0)) < 0 && errno == EINTR) {
+  }
+  return found != 0;
 }
 
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
