@@ -160,7 +160,7 @@ void SocketConnection::release() {
 
 void SocketConnection::closed() {
   if (onClosed) onClosed();
-  onData = onDrained = onClosed = nullptr;  // they may hold this connection
+  onData = onDrained = onEnd = onClosed = nullptr;  // they may hold this connection
 }
 
 std::string SocketConnection::peerAddress() const {
@@ -173,7 +173,7 @@ std::string SocketConnection::peerAddress() const {
 }
 
 short SocketConnection::wanted() const {
-  const bool reading = !closing_ && input.size() < inputLimit;
+  const bool reading = !closing_ && !hasEnded_ && input.size() < inputLimit;
   return static_cast<short>((reading ? POLLIN : 0) | (isBlocked() ? POLLOUT : 0));
 }
 
@@ -211,7 +211,8 @@ bool SocketConnection::receive() {
     input.append(block, count);
     if (onData) onData();
   } else if (count == 0) {
-    close();
+    hasEnded_ = true;
+    onEnd ? onEnd() : close();
   } else if (!isTemporary(errno)) {
     release();
   }

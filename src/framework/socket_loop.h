@@ -48,6 +48,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   std::function<void()> onData;     // `input` has grown: take what is complete from it and leave the rest
   std::function<void()> onDrained;  // all output has gone and the socket takes more
+  std::function<void()> onEnd;      // the peer has said all, and may wait for answers; else this closes
   std::function<void()> onClosed;   // the connection has ended, from whichever side; called last, on its own
 
   std::string input;                      // received and not yet taken
@@ -79,6 +80,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   SocketLoop& loop_;
   std::atomic<bool> closing_ = false;
+  bool hasEnded_ = false;           // the peer says no more
   mutable std::mutex outputMutex_;  // also keeps the socket open while it is written to
   std::string output_;              // not yet taken by the socket, from `sent_` on
   size_t sent_ = 0;

@@ -57,6 +57,9 @@ void SorelRpcAdapterTcp::start() {
                       (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
   };
   connection_->onData = [self] { self->receive(); };
+  connection_->onEnd = [self] {  // behind the requests that came before
+    self->post([self] { self->connection_->close(); });
+  };
   connection_->onClosed = [self, peer = connection_->peerAddress()] {
     self->stream.take(self->connection_->input);  // the last words of a client that had to wait
     self->closed_ = true;

@@ -68,6 +68,7 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
     EXPECT_EQ(readHeader(anonymous), "HTTP/1.1 204 No Content\r\n\r\n");
     const std::string pong = R"({"jsonrpc":"2.0","id":7,"result":"x"})";
     anonymous.send(post("", R"({"jsonrpc":"2.0","id":7,"method":"instance_ping","params":{"payload":"x"}})"));
+    shutdown(anonymous.descriptor(), SHUT_WR);  // as `nc -N` does
     EXPECT_TRUE(readHeader(anonymous).starts_with("HTTP/1.1 200 OK\r\n"));
     EXPECT_EQ(anonymous.receive(pong.size()), pong);
     kt::SocketTestClient page(port);
