@@ -60,7 +60,7 @@ class ConnectorBase {
   bool isUnbound();
   /// True when it would reach somebody beside the defaults of its port.
   bool isConnected();
-  /// A local connector runs only its own implementations, whatever it is bound to.
+  /// A local connector runs only its own implementations, whatever it is bound to. Peers are never local.
   void setLocal(bool local);
 
   /// Takes back what `addBinding` gave. An implementation must not remove itself while it runs.

@@ -138,8 +138,8 @@ class JSONStreamWriter {
   std::vector<std::string_view> first_;
 };
 
-/// Reads one document from a text, with hexadecimal integers beside what JSON has. Of repeated members the
-/// last one counts.
+/// Reads one document from a text, with hexadecimal integers beside what JSON has. Strings are printable
+/// ASCII with escapes up to \u00ff, one for each byte. Of repeated members the last one counts.
 class JSONReader {
  public:
   explicit JSONReader(std::string_view text) : text_(text) {}

@@ -41,7 +41,7 @@ class LoopSocket {
 
 /// A connected stream with buffers of its own. send() and close() can be called on any thread while the loop
 /// lives; all else, and every handler, belongs to the loop's thread. A handler that throws costs its
-/// connection.
+/// connection; onClosed mustn't.
 class SocketConnection final : public LoopSocket, public std::enable_shared_from_this<SocketConnection> {
  public:
   SocketConnection(SocketLoop& loop, FileDescriptor socket);

@@ -22,9 +22,9 @@ struct ListItem {
 /// `items` holds what comes before it.
 size_t parseList(std::string_view text, char separator, std::vector<ListItem>& items);
 
-/// Reads a list of ranges as the set of their bits, of which `maximum` is the last. What lies beyond is cut,
-/// or an error when `isStrict`. An error leaves no bits; `errors` then gets a text that names the setting,
-/// and shows the place.
+/// Reads a list of ranges as the set of their bits, of which `maximum` is the last. A greater number stands
+/// for the last, or is an error when `isStrict`. An error leaves no bits; `errors` then gets a text that
+/// names the setting, and shows the place.
 bool parseRangeSet(std::string_view setting, std::string_view text, uint64_t maximum, bool isStrict,
                    std::vector<bool>& bits, std::ostream& errors);
 

@@ -5,7 +5,7 @@
 //   ...
 //   if (WriteSnooper::instance().isWritten(written)) readAgain();
 //
-// It is off unless the environment variable QUARNEL_WRITE_SNOOPER is 1, 2 or 3. Then every page counts as
+// Unless the environment variable QUARNEL_WRITE_SNOOPER is 1, 2 or 3 it is off, and every page counts as
 // written. A system call that is to write to a watched page fails with EFAULT instead.
 #pragma once
 
