@@ -38,7 +38,7 @@ int64_t parseInteger(std::string_view text, size_t* end, int base) {
   for (;; ++i) {
     const int c = at(i);
     const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'z' ? c - 'a' + 10 : base;
-    if (digit >= base) break;
+    if (digit >= base || value > (~uint64_t{0} - digit) / base) break;
     value = value * base + digit;
   }
   if (base == 10 && i > first && at(i)) {
