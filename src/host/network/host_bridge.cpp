@@ -59,6 +59,7 @@ void HostBridgeComponent::onBuilt() {
 }
 
 void HostBridgeComponent::onConfigure(const kt::Params&) {
+  if (!userNetworking && !userNetPorts.empty()) warn("userNetPorts has no effect without userNetworking");
   if (backend_ && !backend_->open()) backend_.reset();
 }
 

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 #include "bus/bus_slave.h"
 #include "components/view/kumo_base.h"
@@ -282,7 +283,12 @@ tq::Tx_Result SMSC_91C111::readBus(tq::ReadTransaction access) {
 tq::Tx_Result SMSC_91C111::writeBus(tq::WriteTransaction access) {
   const uint32_t size = access.size();
   if (size > 4) return tq::Tx_Result::SLVERR;
-  if (!enabled) return tq::Tx_Result::OK;
+  if (!enabled) {
+    if (!access.isDebug() && !std::exchange(saidThatItIsOff_, true))
+      printMessage(kt::MessageLevel::Warning,
+                   "The program uses the Ethernet controller, but 'enabled' is off");
+    return tq::Tx_Result::OK;
+  }
   if (access.address >= 16) return tq::Tx_Result::SLVERR;
   const uint32_t first = bankBase() + static_cast<uint32_t>(access.address);
   const auto value = static_cast<uint32_t>(access.writtenData());

@@ -98,4 +98,5 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;
+  bool saidThatItIsOff_ = false;
 };
