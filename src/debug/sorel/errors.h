@@ -90,9 +90,12 @@ class SorelErrorException : public std::exception {
 [[noreturn]] inline void fail(int32_t code, std::string message) {
   throw SorelErrorException(code, std::move(message));
 }
-/// Fails unless the code is E_ok.
+/// Fails unless the code is E_ok. Clients see the code as a number, and learn its name beside it.
 inline void require(int32_t code, const std::string& complaint) {
-  if (code != E_ok) fail(code, complaint);
+  if (code == E_ok) return;
+  SorelErrorException failure(code, complaint);
+  failure.setReason(errorCodeName(code));
+  throw failure;
 }
 /// Does a model's part of a service: a function that answers an error code, if the model has one.
 template <class Work, class... Arguments>
