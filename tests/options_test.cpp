@@ -59,6 +59,7 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   EXPECT_EQ(restored.status, 3);
   EXPECT_TRUE(has(restored, "Hello"));
   EXPECT_FALSE(has(restored, "checkpoint")) << restored.output;
+  EXPECT_NE(restored.errors.find("'" + hello + "' has no effect, because --restore"), std::string::npos);
   for (const std::string& address : addresses) {
     std::ifstream dump(out + address, std::ios::binary);
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(dump), {}) == data) << address;

@@ -459,6 +459,10 @@ void CommandLine::loadImages() {
     load.instance.empty() ? engine.loadDataAll(load.file, load.address)
                           : engine.loadData(load.instance, load.file, load.address);
   }
+  if (settings.restoreDirectory.empty()) return;
+  for (const auto* const loads : {&applications, &data})
+    for (const Load& load : *loads)
+      warn(": '" + load.file + "' has no effect, because --restore brings back all memory as it was saved");
 }
 
 void CommandLine::startDebugServers() {
