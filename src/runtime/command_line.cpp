@@ -159,7 +159,7 @@ const Option kOptions[] = {
      call<&Line::allowRemoteSorel>},
     {"cpulimit", 0, "N",
      "number of host active CPU seconds for the simulation to run, excluding simulation startup and shutdown.\n"
-     "Ignored when debug server started (default: unlimited)",
+     "Ends runs with a debug server, too (default: unlimited)",
      call<&Line::setCpuLimit>},
     {"cyclelimit", 0, "N", "number of cycles to run, ignored when debug server started (default: unlimited)",
      call<&Line::setCycleLimit>},
@@ -189,7 +189,7 @@ const Option kOptions[] = {
     {"stat", 0, nullptr, "print some run statistics on simulation exit", set<&RunSettings::statistics>},
     {"timelimit", 'T', "N",
      "number of wall clock seconds for the simulator to run, excluding startup and shutdown.\n"
-     "Ignored when debug server started (default: unlimited)",
+     "Ends runs with a debug server, too (default: unlimited)",
      call<&Line::setTimeLimit>},
     {"break", 'b', "ADDRESS", "set breakpoint, format: -b [INST=]ADDRESS (may be specified multiple times)",
      call<&Line::addBreakpoint>},

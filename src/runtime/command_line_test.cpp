@@ -101,7 +101,7 @@ TEST_F(CommandLineTest, ExplainsItself) {
   EXPECT_NE(
       help.output.find(
           "\n-T, --timelimit N                                   number of wall clock seconds for the simulator to run, excluding startup and shutdown.\n"
-          "                                                    Ignored when debug server started (default: unlimited)\n"),
+          "                                                    Ends runs with a debug server, too (default: unlimited)\n"),
       std::string::npos);
   EXPECT_TRUE(
       help.output.ends_with("    --version                Print version info\n\n\n"
