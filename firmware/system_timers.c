@@ -5,19 +5,12 @@
 
 #include "board.h"
 
-// The subsystem's first timer and its watchdog for the secure world, which warns by a non-maskable interrupt.
-// That one also comes while another handler runs, which then can't return: refresh the watchdog elsewhere.
+// The subsystem's first timer.
 #define SYSTEM_TIMER 0x58000000u
 #define COUNT REGISTER(SYSTEM_TIMER + 0x00)
 #define TICKS_LEFT REGISTER(SYSTEM_TIMER + 0x28)  // sets all 64 bits that the count is compared with
 #define TIMER_CONTROL REGISTER(SYSTEM_TIMER + 0x2c)
 #define SYSTEM_TIMER_LINE 3
-#define SYSTEM_CLOCK 100000000u
-
-#define WATCHDOG_CONTROL REGISTER(0x58040000)
-#define WATCHDOG_OFFSET REGISTER(0x58040008)
-#define RESET_SYNDROME REGISTER(0x58021100)
-#define SECURE_WATCHDOG_RESET (1u << 2)
 
 static volatile int interrupts;
 static volatile uint32_t interrupted_at;

@@ -1,5 +1,6 @@
 // The board as its software sees it. All addresses are the secure ones: after reset the board's protection
-// controllers let only secure, privileged accesses through, and writes to the other alias vanish.
+// controllers let only secure, privileged accesses through, and writes to the other alias vanish. The
+// processor's own memories have both: a null pointer reads and overwrites the program's first instructions.
 #pragma once
 
 #include <stdint.h>
@@ -94,6 +95,16 @@ static inline void set_timer(uint64_t time) {
   TIMER_COMPARE[0] = (uint32_t)time;
   TIMER_COMPARE[1] = (uint32_t)(time >> 32);
 }
+
+// The watchdog. Writing the offset, in cycles of the system clock, starts its time anew. When that is over it
+// warns, and after as much time again it resets the board; the syndrome tells the program that starts then.
+// The warning enters `trap` with 0x80000010 in mcause, even with interrupts off, and isn't claimed. It can
+// come within another handler, which then can't return: refresh the watchdog elsewhere.
+#define SYSTEM_CLOCK 100000000u
+#define WATCHDOG_CONTROL REGISTER(0x58040000)  // 1 switches it on
+#define WATCHDOG_OFFSET REGISTER(0x58040008)
+#define RESET_SYNDROME REGISTER(0x58021100)
+#define SECURE_WATCHDOG_RESET (1u << 2)
 
 // Interrupt lines of the devices.
 #define UART_RECEIVE_LINE(n) (32 + 2 * (n))
