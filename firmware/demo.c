@@ -2,6 +2,8 @@
 
 #include "board.h"
 
+volatile uint32_t characters;  // for those who look in from outside, such as tests
+
 int main(void) {
   const uint32_t uart = UART(0);
   UART_CONTROL(uart) = UART_ENABLE | UART_RECEIVE_INTERRUPT;
@@ -16,6 +18,7 @@ int main(void) {
     UART_INTERRUPT(uart) = 2;
     while (UART_STATE(uart) & 2) {
       const char character = uart_get(uart);
+      ++characters;
       uart_put(uart, character);
       if (character == '\r') uart_put(uart, '\n');
     }

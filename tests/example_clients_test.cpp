@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 
 #include "runtime/program_runner.h"
@@ -56,5 +57,7 @@ TEST(ExampleClients, RunAProgramThroughKUMO) {
   EXPECT_EQ(said, "The program starts at 0x10000000\nMode 1\nHello, world\nMode 0\n");
   EXPECT_EQ(program.output.find("Hello"), std::string::npos) << "only the debugger shows it";
 }
+
+TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
 
 }  // namespace

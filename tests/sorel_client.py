@@ -9,7 +9,8 @@ class Sorel:
     """Calls the functions of everything that the simulation consists of."""
 
     def __init__(self, port=7100):
-        self.stream = socket.create_connection(("localhost", port)).makefile("rwb")
+        with socket.create_connection(("localhost", port)) as connection:
+            self.stream = connection.makefile("rwb")
         self.stream.write(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
         self.stream.flush()
         while self.stream.readline() != b"\r\n":

@@ -1,0 +1,55 @@
+#!/usr/bin/env python3
+"""Tests of a program on the board, here of firmware/demo.c, to copy with sorel_client.py. pytest runs them, too."""
+import os
+import re
+import socket
+import subprocess
+import unittest
+
+from sorel_client import Sorel
+
+BUILD = os.environ.get("BUILD", os.path.dirname(os.path.abspath(__file__)) + "/../build/release")
+
+
+class Board:
+    """A board that runs a program. It finds ports of its own, so many can run at a time."""
+
+    def __init__(self, program, *options):
+        self.program = program
+        self.process = subprocess.Popen(
+            [BUILD + "/bin/kalu2", program, "--sorel-server", "--run", "--print-port-number", "--timelimit", "60",
+             "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options], stdout=subprocess.PIPE, text=True)
+        ports = {}
+        while len(ports) < 4:  # three serial ports, and the server for scripts
+            name, port = re.match(r"(\w+).* port (\d+)$", self.process.stdout.readline()).groups()
+            ports[name] = int(port)
+        with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
+            self.serial = connection.makefile("rwb", buffering=0)
+        self.sorel = Sorel(ports["Sorel"])
+
+    def variable(self, name):
+        """The value of a global variable of 32 bits."""
+        symbols = subprocess.check_output(["riscv64-unknown-elf-nm", self.program], text=True)
+        address = int(re.search(rf"^(\w+) . {name}$", symbols, re.MULTILINE)[1], 16)
+        return self.sorel.call("component.ZEP_KALU2_Ombra_DRX_710.cpu0", "memory_read",
+                               spaceId=0, address=address, byteWidth=4, count=1)["data"][0]
+
+    def end(self):
+        self.process.terminate()
+        self.process.communicate()
+
+
+class Demo(unittest.TestCase):
+    def setUp(self):
+        self.board = Board(BUILD + "/firmware/demo.elf")
+        self.addCleanup(self.board.end)
+
+    def test_echoes_what_it_hears(self):
+        self.assertRegex(self.board.serial.readline(), b"Hello from the board")
+        self.board.serial.write(b"ping\r")
+        self.assertEqual(self.board.serial.readline(), b"ping\r\n")
+        self.assertEqual(self.board.variable("characters"), 5)
+
+
+if __name__ == "__main__":
+    unittest.main()
