@@ -112,9 +112,10 @@ static inline void set_timer(uint64_t time) {
 #define DMA_LINE(n) (58 + 3 * (n))
 #define GPIO_LINE(n) (68 + (n))
 
-// The interrupt controller. Interrupt line n of the processor is its source n + 1.
+// The interrupt controller, a PLIC with 128 sources. Interrupt line n of the processor is its source n + 1.
 #define INTERRUPT_PRIORITY(line) REGISTER(0x0c000000 + 4 * ((line) + 1))
 #define INTERRUPT_ENABLE(line) REGISTER(0x0c002000 + 4 * (((line) + 1) / 32))
+#define INTERRUPT_THRESHOLD REGISTER(0x0c200000)
 #define INTERRUPT_CLAIM REGISTER(0x0c200004)  // read: the source, 0 for none; write it back when served
 
 static inline void enable_interrupt(int line) {
@@ -138,6 +139,9 @@ static inline void enable_interrupt(int line) {
 #define TIMER_INTERRUPT_BIT (1u << 7)
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
+
+// exit() ends the simulation. Systems with a C library of their own make the semihosting call 0x20 with the
+// address of two words: 0x20026 and the exit code.
 
 static inline void reset_board(void) { REGISTER(0x58021108) = 0x200; }
 
