@@ -58,6 +58,14 @@ TEST(ExampleClients, RunAProgramThroughKUMO) {
   EXPECT_EQ(program.output.find("Hello"), std::string::npos) << "only the debugger shows it";
 }
 
+TEST(ExampleClients, TellWhichLinesNeverRan) {
+  std::string said;
+  const auto program = runWithClient("coverage.py", {"--sorel-server", "firmware/power.elf"}, said,
+                                     "firmware/power.elf power.c");
+  EXPECT_EQ(program.status, 0) << program.errors;
+  EXPECT_EQ(said, "power.c: lines [22] never ran\n") << "it says so itself";
+}
+
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
 
 }  // namespace
