@@ -102,6 +102,7 @@ class InstPrefetchFetchInterface {
   virtual void prefetch(uint64_t address, uint32_t context) = 0;
 };
 
+/// Hears which way the program takes. With its disassembly that is enough for a profile.
 class InstPrefetchHandlerInterface {
  public:
   /// Destroys the handler.

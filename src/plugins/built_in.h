@@ -1,4 +1,11 @@
-// The plug-ins that the program has in itself for the timing and the caches of its processor.
+// The plug-ins that the program has in itself for the timing and the caches of its processor. Two of them are
+// examples of prefetchers, and show what a program would find in caches of 16 KiB:
+//
+//   --plugin '<<internal><DataPrefetch>>'    for its data
+//   --plugin '<<internal><InstPrefetch>>'    for its instructions
+//
+// With QN_TRACE_BYPASS=1 in the environment, `cpu0.CACHE_LINE` tells of every line that comes into a cache.
+// Programs run several times slower then, and misses cost no simulated time.
 #pragma once
 
 #include <map>

@@ -1,9 +1,13 @@
 // Fast memory: ranges of addresses that chosen masters read and write directly, past the bus. A file says
-// which.
+// which, in whole slabs of 64 MiB.
 //
-//   T                       tells what happens
-//   +38000000 4000000       the range from 0x38000000 on is fast memory
-//   M cpu0                  for the masters whose name has "cpu0" in it
+//   T                            tells what happens
+//   +38000000 4000000            the range from 0x38000000 on is fast memory
+//   -38000000 4000000            it isn't any more
+//   =28000000 38000000 4000000   both ranges are, and show the same memory
+//   M cpu0                       for the masters whose name has "cpu0" in it; M ALL for all that can use it
+//   A                            takes memory of its own in place of the platform's: who stays on the bus,
+//                                as all DMA controllers do, doesn't see what is written there
 #pragma once
 
 #include <cstdint>

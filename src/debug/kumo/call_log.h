@@ -1,5 +1,6 @@
 // The log of debug calls. A debug view of its own stands in front of a target's and writes down every call to
-// it, and so do its stand-ins for the objects that travel through such calls.
+// it, and so do its stand-ins for the objects that travel through such calls. --kumo-log asks for it, and so
+// does KT_ENABLE_KUMO_LOG=1 in the environment, or the file of a LogFilter in place of the 1.
 #pragma once
 
 #include <cstdint>

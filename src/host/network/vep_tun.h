@@ -6,7 +6,12 @@
 #include "framework/file_descriptor.h"
 #include "host/network/vep_backend.h"
 
-/// The device must exist and belong to the user: `ip tuntap add dev tap0 mode tap user $USER`.
+/// The device must exist, belong to the user and be up:
+///
+///   sudo ip tuntap add dev tap0 mode tap user $USER
+///   sudo ip link set tap0 up
+///
+/// Boards of one host that meet on a network need addresses of their own: smsc_91c111.mac_address=auto.
 class VEPTun final : public VEPBackend {
  public:
   VEPTun(kt::Component& owner, Receiver receiver, std::string interfaceName)

@@ -1,5 +1,6 @@
-// Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Each line is one
-// directive:
+// Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Masks and values
+// are those of the manual, in the instruction set Z32. A compressed instruction counts as the full one that
+// it stands for. Each line is one directive:
 //
 //   Defaults            ISet= Cpi= [CpuType=]      for instructions that belong to no class
 //   DefineCpi NAME      ISet= Cpi= [CpuType=]      for a class or a group
