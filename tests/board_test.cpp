@@ -455,11 +455,10 @@ TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
 
 struct WindowTest : TestDisplay, BoardTest {
   void update() { port<GUIPollCallback>("zep_kalu2_board.kalu2_visualisation.gui_callback").gui_callback(); }
-  /// What the window shows after the next two updates: one draws, one takes it to the window.
+  /// What the window is to show.
   uint32_t look(int x, int y) {
     update();
-    update();
-    return pixel(x, y);
+    return *visualisation.panel().picture().at(x, y);
   }
   uint32_t read(uint64_t address) {
     uint32_t value = 0;
@@ -469,6 +468,8 @@ struct WindowTest : TestDisplay, BoardTest {
   void write(uint64_t address, uint32_t value) { EXPECT_TRUE(main.generator->write32(address, value)); }
 
   Master main{*this, "zep_kalu2_board.tqbus"};
+  KALU2_Visualisation& visualisation = dynamic_cast<KALU2_Visualisation&>(
+      *platform->findChild("zep_kalu2_board")->findChild("kalu2_visualisation"));
 };
 
 TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
@@ -526,18 +527,15 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
 TEST_F(WindowTest, TheUserReachesTheTarget) {
   constexpr uint64_t kButtons = 0x40302008, kSwitches = 0x4030000C;
   const auto click = [this](int x, int y) {
-    mouseButton(true, x, y);
-    mouseButton(false, x, y);
-    update();
+    visualisation.handle(mouseEvent(SDL_MOUSEBUTTONDOWN, x, y));
+    visualisation.handle(mouseEvent(SDL_MOUSEBUTTONUP, x, y));
   };
   click(55, 25);
-  update();
   simulation.scheduler.advanceSeconds(0.059);
   EXPECT_EQ(read(kButtons), 1u) << "software has time to see a short click";
   simulation.scheduler.advanceSeconds(0.002);
   EXPECT_EQ(read(kButtons), 0u);
-  key(SDL_SCANCODE_1, true);
-  update();
+  visualisation.handle(keyEvent(SDL_KEYDOWN, SDL_SCANCODE_1));
   simulation.scheduler.advanceSeconds(0.1);
   EXPECT_EQ(read(kButtons), 2u);
 
@@ -549,23 +547,19 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
   TwoWireMaster touch([this](uint32_t offset, uint32_t value) { write(0x40207000 + offset, value); },
                       [this] { return read(0x40207000); });
   EXPECT_EQ(touch.readRegister(0x51, 1), 0u);
-  mouseButton(true, 160 + 100, 517 + 20);
-  update();
+  visualisation.handle(mouseEvent(SDL_MOUSEBUTTONDOWN, 160 + 100, 517 + 20));
   EXPECT_EQ(touch.readRegister(0x51, 1), 100u) << "the pen is down";
   EXPECT_EQ(touch.readRegister(0x4D, 2), 600u);
   EXPECT_EQ(touch.readRegister(0x4F, 2), 3740u - 1100u);
 
-  auto& panel = dynamic_cast<KALU2_Visualisation&>(
-      *platform->findChild("zep_kalu2_board")->findChild("kalu2_visualisation"));
   const kt::Parameter& rateLimit = KALU2_Visualisation::type().parameters.front();
-  EXPECT_EQ(rateLimit.get(panel).number, 0);
+  EXPECT_EQ(rateLimit.get(visualisation).number, 0);
   click(420, 46);
-  EXPECT_EQ(rateLimit.get(panel).number, 1) << "what the window shows is what scripts can change";
+  EXPECT_EQ(rateLimit.get(visualisation).number, 1) << "what the window shows is what scripts can change";
 
   bool ended = false;
   platform->control().quit.addBinding([&ended] { ended = true; });
-  closeWindow();
-  update();
+  visualisation.handle({.type = SDL_QUIT});
   EXPECT_TRUE(ended);
 }
 

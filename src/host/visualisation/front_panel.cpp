@@ -1,6 +1,7 @@
 #include "host/visualisation/front_panel.h"
 
-#include <utility>
+#include <algorithm>
+#include <cstddef>
 
 #include "framework/text.h"
 
@@ -8,21 +9,21 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr uint32_t kBlack = Visualisation::mapColour(0, 0, 0);
-constexpr uint32_t kGrey = Visualisation::mapColour(192, 192, 192);
-constexpr uint32_t kSwitchBlock = Visualisation::mapColour(0, 0, 255);
-constexpr uint32_t kSwitch = Visualisation::mapColour(200, 200, 200);
+constexpr uint32_t kBlack = 0, kGrey = 0xC0C0C0;
+constexpr uint32_t kSwitchBlock = 0x0000FF, kSwitch = 0xC8C8C8;
 
-// Places on the panel, which begins above the window's upper edge.
-constexpr VisRect kPanel{0, -8, 640, 517};
-constexpr VisRect kControls{40, 20, 560, 49};
-constexpr VisRect kSwitches{150, 40, 71, 16};
-constexpr VisRect kCounters{406, 20, 234, 15};
-constexpr VisRect kRateLimit{400, 50, 90, 9};
-constexpr VisRect kConsole{40, 87, 560, 280};
-constexpr VisRect kButton0{50, 30, 18, 9}, kButton1{50, 50, 18, 9};
-constexpr int kImageX = 64, kImageY = 386;
-constexpr VisRect kDisplay{160, 517, FrontPanel::kDisplayWidth, FrontPanel::kDisplayHeight};
+// Places in the window.
+constexpr Rect kWindow{0, 0, 640, 777};
+constexpr Rect kControls{40, 12, 560, 49};
+constexpr Rect kSwitches{150, 32, 71, 16};
+constexpr Rect kCounters{406, 12, 234, 15};
+constexpr Rect kRateLimit{400, 42, 90, 9};
+constexpr Rect kConsole{40, 79, 560, 280};
+constexpr Rect kButtons[] = {{50, 22, 18, 9}, {50, 42, 18, 9}};
+constexpr int kImageX = 64, kImageY = 378;
+constexpr Rect kDisplay{160, 517, FrontPanel::kDisplayWidth, FrontPanel::kDisplayHeight};
+
+constexpr SDL_Scancode kKeys[] = {SDL_SCANCODE_0, SDL_SCANCODE_1};  // they push the buttons, too
 
 constexpr size_t kConsoleLines = 28, kConsoleColumns = 77;
 constexpr int kTextHeight = 10;
@@ -43,60 +44,36 @@ std::string formatTime(int64_t seconds) {
 
 }  // namespace
 
-FrontPanel::FrontPanel(PanelState& state, std::unique_ptr<Visualisation> window)
+FrontPanel::FrontPanel(PanelState& state)
     : state_(state),
-      window_(std::move(window)),
-      panel_(window_->createRenderRegion()),
-      display_(window_->createRenderRegion()),
-      buttons_{window_->createPushButtonRegion(), window_->createPushButtonRegion()},
-      ledOn_(window_->loadBitmap("led_on.bmp")),
-      ledOff_(window_->loadBitmap("led_off.bmp")) {
-  window_->setBackground(window_->loadBitmap("KALU2_panel.bmp"), 0, 0);
-  window_->configureWindow(640, 777);
-  panel_->setRect(kPanel);
-  display_->setRect(kDisplay);
-  panel_->fillRect(kBlack, kControls);
-
-  const struct {
-    VisRect rect;
-    uint32_t key;
-  } buttons[] = {{kButton0, kKey0}, {kButton1, kKey1}};
-  const VisBitmap up = window_->loadBitmap("button0.bmp"), pushed = window_->loadBitmap("button0_pushed.bmp");
-  for (size_t i = 0; i < std::size(buttons); ++i) {
-    buttons_[i]->setRect(buttons[i].rect.movedBy(kPanel.x, kPanel.y));
-    buttons_[i]->setKeyCode(buttons[i].key);
-    buttons_[i]->setVisible(true);
-    buttons_[i]->setHighlightImage(up);
-    buttons_[i]->setPressedImage(pushed);
-    buttons_[i]->setNormalImage(up);
-  }
-  label(50, 20, 18, "PB0");
-  label(50, 40, 18, "PB1");
-  label(100, 20, 30, "LED 0");
-  label(100, 40, 30, "LED 1");
-  label(150, 30, 72, "MCC switches");
-  label(250, 30, 78, "MCC user LEDs");
+      picture_(kWindow.width, kWindow.height),
+      led_{Picture::load("led_off.bmp"), Picture::load("led_on.bmp")},
+      button_{Picture::load("button0.bmp"), Picture::load("button0_pushed.bmp")} {
+  picture_.draw(Picture::load("KALU2_panel.bmp"), 0, 0);
+  picture_.fill(kControls, kBlack);
+  picture_.fill(kConsole, kBlack);
+  label(50, 12, 18, "PB0");
+  label(50, 32, 18, "PB1");
+  label(100, 12, 30, "LED 0");
+  label(100, 32, 30, "LED 1");
+  label(150, 22, 72, "MCC switches");
+  label(250, 22, 78, "MCC user LEDs");
 }
 
 // ---- What the target draws
 
 void FrontPanel::setDisplayPixel(int x, int y, uint32_t colour) {
-  const VisRect pixel{x, y + 10, 1, 1};  // below the display's edge
-  display_->fillRect(colour, pixel);
-  display_->invalidate(pixel);
+  picture_.fill({kDisplay.x + x, kDisplay.y + 10 + y, 1, 1}, colour);  // below the display's edge
 }
 
 void FrontPanel::setImagePixel(int x, int y, uint32_t colour) {
-  const VisRect pixel{kImageX + x, kImageY + y, 1, 1};
-  panel_->fillRect(colour, pixel);
-  panel_->invalidate(pixel);
+  picture_.fill({kImageX + x, kImageY + y, 1, 1}, colour);
 }
 
 void FrontPanel::print(char character) {
   if (character != '\n') console_.back() += character;
   if (character == '\n' || console_.back().size() == kConsoleColumns) console_.emplace_back();
   if (console_.size() > kConsoleLines) console_.pop_front();
-  consoleChanged_ = true;
 }
 
 // ---- Drawing
@@ -113,17 +90,23 @@ void FrontPanel::restart(uint64_t instructions, milliseconds simulatedTime) {
 
 void FrontPanel::refresh(uint64_t instructions, milliseconds simulatedTime) {
   measure(instructions, simulatedTime);
-  label(400, 20, 72, showsRates_ ? "Instr / sec:" : "Total Instr:");
-  label(400, 35, 72, showsRates_ ? "Perf Index :" : "Total Time :");
-  label(478, 20, 90, groupDigits(showsRates_ ? instructionsPerSecond_ : instructions));
-  label(478, 35, 90,
+  label(400, 12, 72, showsRates_ ? "Instr / sec:" : "Total Instr:");
+  label(400, 27, 72, showsRates_ ? "Perf Index :" : "Total Time :");
+  label(478, 12, 90, groupDigits(showsRates_ ? instructionsPerSecond_ : instructions));
+  label(478, 27, 90,
         showsRates_ ? kt::formatText("%01.2f", performanceIndex_) : formatTime(runTime_.count() / 1000));
-  label(400, 50, 84, state_.limitsRate ? "Rate Limit ON " : "Rate Limit OFF");
-  const auto led = [this](bool on) { return on ? ledOn_ : ledOff_; };
-  for (int i = 0; i < 8; ++i) panel_->drawBitmap(led(state_.leds >> i & 1), 250 + 15 * i, 40);
-  for (int i = 0; i < 2; ++i) panel_->drawBitmap(led(state_.userLeds >> i & 1), 100, 30 + 20 * i);
+  label(400, 42, 84, state_.limitsRate ? "Rate Limit ON " : "Rate Limit OFF");
+  for (int i = 0; i < 8; ++i) drawState(250 + 15 * i, 32, led_, state_.leds >> i & 1);
+  for (int i = 0; i < 2; ++i) {
+    drawState(100, 22 + 20 * i, led_, state_.userLeds >> i & 1);
+    drawState(kButtons[i].x, kButtons[i].y, button_, held_ == &state_.buttons[i]);
+  }
   drawSwitches();
-  if (std::exchange(consoleChanged_, false)) drawConsole();
+  int y = kConsole.y;
+  for (const std::string& line : console_) {
+    label(80, y, 480, line);
+    y += kTextHeight;
+  }
 }
 
 void FrontPanel::measure(uint64_t instructions, milliseconds simulatedTime) {
@@ -137,81 +120,88 @@ void FrontPanel::measure(uint64_t instructions, milliseconds simulatedTime) {
   if (executed) runTime_ += passed;
 }
 
+/// Whether something else has stood there until now.
+bool FrontPanel::isNew(int x, int y, std::string_view content) {
+  const auto [place, added] = contents_.try_emplace({x, y});
+  if (!added && place->second == content) return false;
+  place->second = content;
+  return true;
+}
+
 void FrontPanel::label(int x, int y, int width, std::string_view text) {
-  const VisRect rect{x, y, width, kTextHeight};
-  panel_->fillRect(kBlack, rect);
-  panel_->drawText(kGrey, kBlack, text, x, y);
-  panel_->invalidate(rect);
+  if (!isNew(x, y, text)) return;
+  picture_.fill({x, y, width, kTextHeight}, kBlack);
+  picture_.drawText(text, x, y + 1, kGrey);
+}
+
+void FrontPanel::drawState(int x, int y, const Picture (&pictures)[2], bool state) {
+  if (isNew(x, y, state ? "on" : "off")) picture_.draw(pictures[state], x, y);
 }
 
 void FrontPanel::drawSwitches() {
-  panel_->fillRect(kSwitchBlock, kSwitches);
+  if (!isNew(kSwitches.x, kSwitches.y, std::to_string(state_.switches))) return;
+  picture_.fill(kSwitches, kSwitchBlock);
   for (int i = 0; i < 8; ++i) {
     const bool on = state_.switches >> i & 1;
-    panel_->fillRect(kSwitch, {kSwitches.x + 9 * i, kSwitches.y + (on ? 0 : 8), 8, 8});
+    picture_.fill({kSwitches.x + 9 * i, kSwitches.y + (on ? 0 : 8), 8, 8}, kSwitch);
   }
-  panel_->invalidate(kSwitches);
-}
-
-void FrontPanel::drawConsole() {
-  panel_->fillRect(kBlack, kConsole);
-  int y = kConsole.y;
-  for (const std::string& line : console_) {
-    panel_->drawText(kGrey, kBlack, line, 80, y);
-    y += kTextHeight;
-  }
-  panel_->invalidate(kConsole);
 }
 
 // ---- What the user does
 
-bool FrontPanel::handleEvents(milliseconds simulatedTime) {
-  for (VisEvent event; window_->pollEvent(event);) {
-    Contact* const button = event.keyCode == kKey0   ? &state_.buttons[0]
-                            : event.keyCode == kKey1 ? &state_.buttons[1]
-                                                     : nullptr;
-    switch (event.type) {
-      case VisEventType::KeyDown:
-        if (button) button->press(simulatedTime);
-        break;
-      case VisEventType::KeyUp:
-        if (button) button->release();
-        break;
-      case VisEventType::MouseDown:
-        press(event, simulatedTime);
-        break;
-      case VisEventType::MouseMove:
-        if (event.region == display_.get()) point(event);
-        break;
-      case VisEventType::MouseUp:
-        state_.pen.release();
-        break;
-      case VisEventType::Quit:
-        return false;
-      case VisEventType::None:
-        break;
-    }
+void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
+  switch (event.type) {
+    case SDL_KEYDOWN:
+    case SDL_KEYUP:
+      for (size_t i = 0; i < std::size(kKeys); ++i) {
+        if (event.key.keysym.scancode != kKeys[i]) continue;
+        event.type == SDL_KEYDOWN ? state_.buttons[i].press(simulatedTime) : state_.buttons[i].release();
+      }
+      break;
+    case SDL_MOUSEBUTTONDOWN:
+      release();  // of another mouse button
+      press(event.button.x, event.button.y, simulatedTime);
+      break;
+    case SDL_MOUSEBUTTONUP:
+      release();
+      break;
+    case SDL_MOUSEMOTION:  // from a press to the release the pen stays on the display
+      if (held_ ? held_ == &state_.pen : kDisplay.contains(event.motion.x, event.motion.y))
+        point(event.motion.x, event.motion.y);
+      break;
+    case SDL_WINDOWEVENT:
+      if (event.window.event == SDL_WINDOWEVENT_EXPOSED) picture_.touch(kWindow);
+      break;
   }
-  return true;
 }
 
-void FrontPanel::press(const VisEvent& event, milliseconds simulatedTime) {
-  if (event.region == display_.get()) {
-    point(event);
-    state_.pen.press(simulatedTime);
-  } else if (kSwitches.contains(event.x, event.y)) {
-    const uint8_t bit = 1 << (event.x - kSwitches.x) / 9;
-    const bool on = event.y - kSwitches.y < 8;
+void FrontPanel::press(int x, int y, milliseconds simulatedTime) {
+  for (size_t i = 0; i < std::size(kButtons); ++i) {
+    if (kButtons[i].contains(x, y)) held_ = &state_.buttons[i];
+  }
+  if (kDisplay.contains(x, y)) {
+    held_ = &state_.pen;
+    point(x, y);
+  }
+  if (held_) held_->press(simulatedTime);
+
+  if (kSwitches.contains(x, y)) {
+    const uint8_t bit = 1 << (x - kSwitches.x) / 9;
+    const bool on = y - kSwitches.y < 8;
     state_.switches = on ? state_.switches | bit : state_.switches & ~bit;
-  } else if (kRateLimit.contains(event.x, event.y)) {
+  } else if (kRateLimit.contains(x, y)) {
     state_.limitsRate = !state_.limitsRate;
-  } else if (kCounters.contains(event.x, event.y)) {
+  } else if (kCounters.contains(x, y)) {
     showsRates_ = !showsRates_;
   }
 }
 
+void FrontPanel::release() {
+  if (held_) std::exchange(held_, nullptr)->release();
+}
+
 /// The touch screen answers in the units of its converter.
-void FrontPanel::point(const VisEvent& event) {
-  state_.touchX = 3740 - 11 * event.x;
-  state_.touchY = 15 * event.y + 300;
+void FrontPanel::point(int x, int y) {
+  state_.touchX = 3740 - 11 * std::clamp(x - kDisplay.x, 0, kDisplay.width - 1);
+  state_.touchY = 15 * std::clamp(y - kDisplay.y, 0, kDisplay.height - 1) + 300;
 }

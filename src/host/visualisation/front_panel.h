@@ -2,13 +2,17 @@
 // the display with its touch screen.
 #pragma once
 
+#include <SDL2/SDL.h>
+
 #include <chrono>
 #include <cstdint>
 #include <deque>
-#include <memory>
+#include <map>
 #include <string>
+#include <string_view>
+#include <utility>
 
-#include "host/visualisation/visualisation.h"
+#include "host/visualisation/picture.h"
 
 /// A button, or the pen on the touch screen. A click lasts until software has had time to see it, however
 /// short it is.
@@ -42,7 +46,9 @@ class FrontPanel {
  public:
   static constexpr int kDisplayWidth = 320, kDisplayHeight = 260;
 
-  FrontPanel(PanelState& state, std::unique_ptr<Visualisation> window);
+  explicit FrontPanel(PanelState& state);
+
+  Picture& picture() { return picture_; }
 
   // What the target draws.
   void setDisplayPixel(int x, int y, uint32_t colour);
@@ -53,27 +59,27 @@ class FrontPanel {
   void restart(uint64_t instructions, std::chrono::milliseconds simulatedTime);
   /// Shows the state, and counters for a target that has come so far.
   void refresh(uint64_t instructions, std::chrono::milliseconds simulatedTime);
-  /// Brings what the user did into the state. False when the window was closed.
-  bool handleEvents(std::chrono::milliseconds simulatedTime);
+  /// Brings what the user did into the state.
+  void handle(const SDL_Event& event, std::chrono::milliseconds simulatedTime);
 
  private:
   using Clock = std::chrono::steady_clock;
 
-  void press(const VisEvent& event, std::chrono::milliseconds simulatedTime);
-  void point(const VisEvent& event);
+  void press(int x, int y, std::chrono::milliseconds simulatedTime);
+  void release();
+  void point(int x, int y);
+  bool isNew(int x, int y, std::string_view content);
   void label(int x, int y, int width, std::string_view text);
+  void drawState(int x, int y, const Picture (&pictures)[2], bool state);
   void drawSwitches();
-  void drawConsole();
   void measure(uint64_t instructions, std::chrono::milliseconds simulatedTime);
 
   PanelState& state_;
-  const std::unique_ptr<Visualisation> window_;
-  const std::unique_ptr<VisRenderRegion> panel_, display_;
-  const std::unique_ptr<VisPushButtonRegion> buttons_[2];
-  const VisBitmap ledOn_, ledOff_;
-
+  Picture picture_;                                      // all that the window shows
+  const Picture led_[2], button_[2];                     // for off and on
+  std::map<std::pair<int, int>, std::string> contents_;  // of the places where something changes
+  Contact* held_ = nullptr;                              // by the mouse
   std::deque<std::string> console_{1};
-  bool consoleChanged_ = true;
 
   bool showsRates_ = false;  // in place of totals
   Clock::time_point measured_ = Clock::now();

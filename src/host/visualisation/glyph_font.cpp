@@ -1,12 +1,14 @@
-#include "host/visualisation/glyph_font.h"
+// The window's letters: a font of 5 x 7 dots for the printable characters of ASCII.
+#include "host/visualisation/picture.h"
 
 namespace {
 
 constexpr char kFirst = ' ', kLast = '~';
-constexpr int kGlyphsInRow = 14;
+constexpr int kGlyphsInRow = 14, kGlyphWidth = 7, kGlyphHeight = 8;
+constexpr int kAdvance = 6;  // from one character to the next
 
 // clang-format off
-constexpr const char* kGlyphs[][SDLGlyphFont::kGlyphHeight] = {
+constexpr const char* kGlyphs[][kGlyphHeight] = {
     //           !      "      #      $      %      &      '      (      )      *      +      ,      -
     {
         "          #     # #    # #     #    ##      ##      #       #    #                                ",
@@ -89,30 +91,15 @@ constexpr const char* kGlyphs[][SDLGlyphFont::kGlyphHeight] = {
 
 }  // namespace
 
-SDLGlyphFont::SDLGlyphFont(const SDLFunctions& sdl, uint32_t foreground, uint32_t background)
-    : sdl_(sdl),
-      glyphs_(sdl.SDL_CreateRGBSurfaceWithFormat(0, kColumns * kGlyphWidth, 24 * kGlyphHeight, 32,
-                                                 SDL_PIXELFORMAT_RGB888),
-              sdl.SDL_FreeSurface) {
-  for (int glyph = 0; glyph <= kLast - kFirst; ++glyph) {
-    const SDL_Rect cell = cellOf(glyph);
-    for (int y = 0; y < kGlyphHeight; ++y) {
-      const char* dots = kGlyphs[glyph / kGlyphsInRow][y] + glyph % kGlyphsInRow * kGlyphWidth;
-      for (int x = 0; x < kGlyphWidth; ++x) {
-        const SDL_Rect dot{cell.x + x, cell.y + y, 1, 1};
-        sdl.SDL_FillRect(glyphs_.get(), &dot, dots[x] == '#' ? foreground : background);
-      }
-    }
-  }
-}
-
-int SDLGlyphFont::drawText(SDL_Surface* target, std::string_view text, int x, int y) const {
+void Picture::drawText(std::string_view text, int x, int y, uint32_t colour) {
   for (const char character : text) {
-    if (character > kFirst && character <= kLast) {
-      SDL_Rect from = cellOf(character - kFirst), to{x, y, 0, 0};
-      sdl_.SDL_UpperBlit(glyphs_.get(), &from, target, &to);
+    const int glyph = character > kFirst && character <= kLast ? character - kFirst : 0;
+    for (int row = 0; row < kGlyphHeight; ++row) {
+      const char* const dots = kGlyphs[glyph / kGlyphsInRow][row] + glyph % kGlyphsInRow * kGlyphWidth;
+      for (int column = 0; column < kGlyphWidth; ++column) {
+        if (dots[column] == '#') fill({x + column, y + row, 1, 1}, colour);
+      }
     }
     x += kAdvance;
   }
-  return x;
 }

@@ -80,8 +80,14 @@ const kt::ComponentType& KALU2_Visualisation::type() {
 
 void KALU2_Visualisation::onInit() {
   if (!wantsWindow()) return;
-  auto window = createVisualisation(cpu_name, window_title);
-  if (window->isAvailable()) panel_ = std::make_unique<FrontPanel>(state_, std::move(window));
+  std::string title = window_title;
+  constexpr std::string_view kName = "%cpu%";
+  if (const size_t place = title.find(kName); place != title.npos)
+    title.replace(place, kName.size(), cpu_name);
+  panel_.emplace(state_);
+  const Picture& picture = panel_->picture();
+  window_.emplace(std::move(title), picture.width(), picture.height(),
+                  [this](const SDL_Event& event) { handle(event); });
 }
 
 void KALU2_Visualisation::onReset(int) {
@@ -93,9 +99,14 @@ void KALU2_Visualisation::onReset(int) {
 // ---- The window
 
 void KALU2_Visualisation::updateWindow() {
-  if (!panel_) return;
+  if (!window_) return;
   panel_->refresh(ticks.getValue(), simulatedTime());
-  if (!panel_->handleEvents(simulatedTime())) quit();
+  window_->update(panel_->picture());
+}
+
+void KALU2_Visualisation::handle(const SDL_Event& event) {
+  if (event.type == SDL_QUIT) return quit();  // the window was closed
+  panel_->handle(event, simulatedTime());
 }
 
 uint32_t KALU2_Visualisation::userButtons() const {
@@ -109,8 +120,7 @@ void KALU2_Visualisation::drawDisplay(uint64_t pixel) {
   const bool wasInside =
       std::exchange(drawsInside_, x < FrontPanel::kDisplayWidth && y < FrontPanel::kDisplayHeight);
   if (drawsInside_ && panel_) {
-    panel_->setDisplayPixel(
-        x, y, Visualisation::mapColour(colour >> 8 & 0xF8, colour >> 3 & 0xFC, (colour & 0x1F) << 3));
+    panel_->setDisplayPixel(x, y, (colour & 0xF800) << 8 | (colour & 0x7E0) << 5 | (colour & 0x1F) << 3);
   }
   if (wasInside && !drawsInside_)  // the first one speaks for those that follow it
     printMessage(kt::MessageLevel::Warning, "OUT OF RANGE - LCD write x:%d y:%d data:%x", x, y, colour);
@@ -125,7 +135,7 @@ tq::Tx_Result KALU2_Visualisation::writeVGA(tq::WriteTransaction transaction) {
     if (const char character = static_cast<char>(data)) panel_->print(character);
   } else if (address >= 0x100000 && address <= 0x1FFFFF) {
     panel_->setImagePixel(address >> 2 & 0x1FF, address >> 11 & 0x7F,
-                          Visualisation::mapColour(data >> 4 & 0xF0, data & 0xF0, data << 4 & 0xF0));
+                          (data & 0xF00) << 12 | (data & 0xF0) << 8 | (data & 0xF) << 4);
   }
   return accept(transaction);
 }

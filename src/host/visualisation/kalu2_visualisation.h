@@ -3,11 +3,12 @@
 #pragma once
 
 #include <chrono>
-#include <memory>
+#include <optional>
 
 #include "bus/ports.h"
 #include "components/component_type.h"
 #include "framework/ports.h"
+#include "host/visualisation/board_window.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"
 #include "time/scheduler_access.h"
@@ -18,14 +19,18 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   static const kt::ComponentType& type();
   using ComponentWithSchedulerAccess::ComponentWithSchedulerAccess;
 
+  // Only where there may be a window.
+  FrontPanel& panel() { return *panel_; }
+  void handle(const SDL_Event& event);
+
  private:
   using Clock = std::chrono::steady_clock;
 
   void onInit() override;
   void onReset(int level) override;
-  void onTerminate() override { panel_.reset(); }
+  void onTerminate() override { window_.reset(); }
 
-  bool wantsWindow() const { return !disableVisualisation && Visualisation::hasDisplay(); }
+  bool wantsWindow() const { return !disableVisualisation && BoardWindow::hasDisplay(); }
   void updateWindow();
   std::chrono::milliseconds simulatedTime() const;
   uint32_t userButtons() const;
@@ -49,7 +54,8 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   kt::TimerControl timer;
 
   PanelState state_;
-  std::unique_ptr<FrontPanel> panel_;           // null while there is no window
+  std::optional<FrontPanel> panel_;  // only where there may be a window
+  std::optional<BoardWindow> window_;
   bool drawsInside_ = true;                     // of the display
   Clock::time_point lastCall_;                  // of the rate limiter
   std::chrono::milliseconds simulatedThen_{0};  // the simulated time of that call

@@ -1,0 +1,148 @@
+#include "host/visualisation/board_window.h"
+
+#include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "framework/tasks.h"
+#include "host/visualisation/sdl_functions.h"
+
+namespace {
+
+/// The X library calls these handlers when the display or the window has gone, and would end the process when
+/// they came back.
+void outliveDisplay(const kt::DynamicLibrary& x11) {
+  const auto sleepForGood = [](auto*...) -> int {
+    std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
+    for (;;) pause();
+  };
+  using ForConnection = int (*)(void* display);
+  using ForRequest = int (*)(void* display, void* error);
+  if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) set(sleepForGood);
+  if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
+}
+
+}  // namespace
+
+/// The mutex is never held while the display is waited for.
+struct BoardWindow::Thread {
+  const std::string title;
+  const int width, height;
+  const Handler handler;
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool isReady = false;  // for more
+  std::atomic<bool> isClosing = false;
+  std::vector<std::pair<Rect, Picture>> parts;  // to show next, and their places
+
+  void run();
+  void serve(const SDLFunctions& sdl, SDL_Window* window);
+};
+
+/// Without these SDL would look for hardware, and might take over a console that somebody works at.
+bool BoardWindow::hasDisplay() {
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
+    if (const char* value = std::getenv(name); value && *value) return true;
+  }
+  return false;
+}
+
+BoardWindow::BoardWindow(std::string title, int width, int height, Handler handler)
+    : thread_(new Thread{std::move(title), width, height, std::move(handler)}) {
+  std::packaged_task<void()> work([thread = thread_] { thread->run(); });
+  end_ = work.get_future();
+  std::thread(std::move(work)).detach();
+}
+
+BoardWindow::~BoardWindow() {
+  {
+    const std::lock_guard lock(thread_->mutex);
+    thread_->isClosing = true;
+  }
+  thread_->changed.notify_one();
+  kt::TaskQueue::instance().withdraw(thread_.get());
+  end_.wait_for(std::chrono::milliseconds(200));  // or else the window ends with the process
+}
+
+bool BoardWindow::update(Picture& picture) {
+  const std::lock_guard lock(thread_->mutex);
+  if (!std::exchange(thread_->isReady, false)) return false;
+  for (const Rect& place : picture.takeChanges()) thread_->parts.emplace_back(place, picture.copy(place));
+  thread_->changed.notify_one();
+  return true;
+}
+
+// ---- On the window's thread
+
+void BoardWindow::Thread::run() {
+  sigset_t all;  // signals belong to the program's own threads
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+
+  std::string error;
+  const auto x11 = kt::DynamicLibrary::load("libX11.so.6", error);  // as SDL does
+  outliveDisplay(x11);
+  const SDLFunctions sdl;
+  if (!sdl.isComplete()) return;
+  sdl.SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  // Loading OpenGL would take longer than the whole start of the program.
+  sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  // Or else SDL would draw where nobody sees it when the display doesn't answer.
+  sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
+
+  SDL_Window* window = nullptr;
+  if (sdl.SDL_Init(SDL_INIT_VIDEO) == 0) {
+    if (isClosing) return sdl.SDL_Quit();
+    window = sdl.SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, width,
+                                  height, SDL_WINDOW_SHOWN);
+  }
+  if (window) {
+    serve(sdl, window);
+  } else {
+    std::fprintf(stderr, "Window could not be created! SDL Error: %s\n", sdl.SDL_GetError());
+  }
+  sdl.SDL_Quit();  // closes the window
+}
+
+void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
+  const auto surfaceOf = [&](Picture& picture) {
+    return std::unique_ptr<SDL_Surface, decltype(&::SDL_FreeSurface)>(
+        sdl.SDL_CreateRGBSurfaceWithFormatFrom(picture.at(0, 0), picture.width(), picture.height(), 32,
+                                               picture.width() * 4, SDL_PIXELFORMAT_RGB888),
+        sdl.SDL_FreeSurface);
+  };
+  if (Picture icon = Picture::load("icon.bmp"); icon.width()) {
+    sdl.SDL_SetWindowIcon(window, surfaceOf(icon).get());
+  }
+  for (;;) {
+    for (SDL_Event event; sdl.SDL_PollEvent(&event);) {
+      const std::lock_guard lock(mutex);
+      if (!isClosing) kt::TaskQueue::instance().post([this, event] { handler(event); }, this);
+    }
+    std::unique_lock lock(mutex);
+    isReady = true;
+    changed.wait(lock, [this] { return !isReady || isClosing; });
+    if (isClosing) return;
+    auto next = std::exchange(parts, {});
+    lock.unlock();
+    std::vector<SDL_Rect> shown;
+    for (auto& [place, part] : next) {
+      SDL_Rect rect{place.x, place.y, place.width, place.height};
+      sdl.SDL_UpperBlit(surfaceOf(part).get(), nullptr, sdl.SDL_GetWindowSurface(window), &rect);
+      shown.push_back(rect);
+    }
+    if (!shown.empty())
+      sdl.SDL_UpdateWindowSurfaceRects(window, shown.data(), static_cast<int>(shown.size()));
+  }
+}

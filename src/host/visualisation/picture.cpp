@@ -1,0 +1,78 @@
+#include "host/visualisation/picture.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "framework/paths.h"
+
+Picture Picture::load(const char* file) {
+  std::ifstream stream(kt::programPath().parent_path() / file, std::ios::binary);
+  if (!stream) stream.open(file, std::ios::binary);
+  const std::string data(std::istreambuf_iterator<char>(stream), {});
+  const auto byte = [&](size_t place) -> uint8_t { return place < data.size() ? data[place] : 0; };
+  const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
+  if (byte(28) != 8 || byte(30) != 1) {  // bits of a pixel, and how they are encoded
+    std::fprintf(stderr, "The window lacks a picture: can't load %s\n", file);
+    return {};
+  }
+  const auto colour = [&](int index) { return number(54 + 4 * index) | byte(56 + 4 * index) << 16; };
+  Picture picture(number(18), number(22));
+  int x = 0, y = picture.height() - 1;  // from the lowest row upwards
+  for (size_t place = number(10); y >= 0; place += 2) {
+    const int count = byte(place), value = byte(place + 1);
+    if (count > 0) {
+      picture.fill({x, y, count, 1}, colour(value));
+      x += count;
+    } else if (value == 0) {  // the row ends
+      x = 0;
+      --y;
+    } else if (value == 1) {  // the picture ends
+      break;
+    } else {  // so many single pixels follow
+      for (int i = 0; i < value; ++i) picture.fill({x++, y, 1, 1}, colour(byte(place + 2 + i)));
+      place += (value + 1) & ~1;
+    }
+  }
+  return picture;
+}
+
+void Picture::fill(const Rect& rect, uint32_t colour) {
+  const Rect part = touch(rect);
+  for (int y = part.y; y < part.y + part.height; ++y) std::fill_n(at(part.x, y), part.width, colour);
+}
+
+void Picture::draw(const Picture& picture, int x, int y) {
+  const Rect part = touch({x, y, picture.width_, picture.height_});
+  for (int row = part.y; row < part.y + part.height; ++row) {
+    std::copy_n(picture.at(part.x - x, row - y), part.width, at(part.x, row));
+  }
+}
+
+Picture Picture::copy(const Rect& rect) const {
+  Picture part(rect.width, rect.height);
+  part.draw(*this, -rect.x, -rect.y);
+  return part;
+}
+
+Rect Picture::touch(const Rect& rect) {
+  const int left = std::max(rect.x, 0), right = std::min(rect.x + rect.width, width_);
+  const int top = std::max(rect.y, 0), bottom = std::min(rect.y + rect.height, height_);
+  const Rect part{left, top, right - left, bottom - top};
+  if (part.isEmpty()) return {};
+  // Neighbours become one. Places far apart don't, or a counter and the display would be the whole window.
+  constexpr size_t kMost = 8;
+  auto near = std::ranges::find_if(changes_, [&](const Rect& other) {
+    return left <= other.x + other.width && other.x <= right && top <= other.y + other.height &&
+           other.y <= bottom;
+  });
+  if (near == changes_.end()) {
+    if (changes_.size() < kMost) return changes_.emplace_back(part);
+    --near;
+  }
+  const int x = std::min(near->x, left), y = std::min(near->y, top);
+  *near = {x, y, std::max(near->x + near->width, right) - x, std::max(near->y + near->height, bottom) - y};
+  return part;
+}
