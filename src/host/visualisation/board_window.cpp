@@ -1,5 +1,6 @@
 #include "host/visualisation/board_window.h"
 
+#include <locale.h>
 #include <pthread.h>
 #include <signal.h>
 #include <unistd.h>
@@ -60,6 +61,8 @@ bool BoardWindow::hasDisplay() {
 
 BoardWindow::BoardWindow(std::string title, int width, int height, Handler handler)
     : thread_(new Thread{std::move(title), width, height, std::move(handler)}) {
+  // While SDL looks for a keyboard, the process has the user's locale, in which 0.5 may be 0,5. Not here.
+  uselocale(newlocale(LC_ALL_MASK, "C", nullptr));
   std::packaged_task<void()> work([thread = thread_] { thread->run(); });
   end_ = work.get_future();
   std::thread(std::move(work)).detach();
