@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "framework/socket_loop.h"
 #include "framework/test_folder.h"
 #include "host/visualisation/test_display.h"
 #include "runtime/program_runner.h"
@@ -195,6 +196,16 @@ TEST_F(Options, AWindowChangesNothingInARun) {
   EXPECT_EQ(result.status, 3);
   EXPECT_TRUE(has(result, "Hello, world")) << result.output;
   EXPECT_EQ(result.errors, "");
+}
+
+TEST_F(Options, ADisplayThatNeverAnswersHoldsNobodyUp) {
+  kt::SocketLoop display("display");
+  const uint16_t port = display.listen(20000, 29999, kt::SocketLoop::ThisHost, [](const auto&) {});
+  setenv("DISPLAY", ("127.0.0.1:" + std::to_string(port - 6000)).c_str(), 1);
+  const auto result = run({hello});
+  unsetenv("DISPLAY");
+  EXPECT_EQ(result.status, 3);
+  EXPECT_TRUE(has(result, "Hello, world")) << result.output;
 }
 
 TEST_F(Options, TheRegisterListingIsConsistent) {

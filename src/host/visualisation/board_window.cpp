@@ -33,6 +33,17 @@ void outliveDisplay(const kt::DynamicLibrary& x11) {
   if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
 }
 
+/// Whether a thread still waits for its display when the process ends. The last step of an ordinary end,
+/// which takes the libraries apart that the thread is in, is left out then.
+std::atomic<bool> isLeftBehind = false;
+[[maybe_unused]] const int beforeLastStep = on_exit(
+    [](int status, void*) {
+      if (!isLeftBehind) return;
+      std::fflush(stdout);
+      _exit(status);
+    },
+    nullptr);
+
 }  // namespace
 
 /// The mutex is never held while the display is waited for.
@@ -75,7 +86,7 @@ BoardWindow::~BoardWindow() {
   }
   thread_->changed.notify_one();
   kt::TaskQueue::instance().withdraw(thread_.get());
-  end_.wait_for(std::chrono::milliseconds(200));  // or else the window ends with the process
+  isLeftBehind = end_.wait_for(std::chrono::milliseconds(200)) != std::future_status::ready;
 }
 
 bool BoardWindow::update(Picture& picture) {
