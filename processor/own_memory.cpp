@@ -3,7 +3,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <stdexcept>
+#include <new>
 
 namespace pexim {
 
@@ -18,7 +18,7 @@ OwnMemory::OwnMemory() {
             MAP_FAILED;
   fails = fails || mmap(base_ + kMarks, kMarksSize, readWrite, anywhere | MAP_FIXED, -1, 0) == MAP_FAILED;
   if (file >= 0) close(file);
-  if (fails) throw std::runtime_error("The processor needs 2 GiB of address space: see 'ulimit -v'");
+  if (fails) throw std::bad_alloc();
 }
 
 OwnMemory::~OwnMemory() { munmap(base_, size_t{kMarks} + kMarksSize); }

@@ -10,6 +10,7 @@
 #include <fstream>
 #include <iostream>
 #include <memory>
+#include <new>
 #include <optional>
 #include <string>
 #include <systemc>
@@ -130,6 +131,9 @@ bool guarded(Step step) {
   try {
     step();
     return true;
+  } catch (const std::bad_alloc&) {
+    std::cerr
+        << "ERROR: The host gives too little memory. The processor needs 3 GiB of address space: see 'ulimit -v'.\n";
   } catch (const std::exception& error) {
     std::cerr << "ERROR: uncaught exception occured. Exception message follows:\n" << error.what() << "\n";
   } catch (...) {
