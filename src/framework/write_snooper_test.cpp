@@ -62,6 +62,7 @@ TEST_F(WriteSnooperTest, TellsOfAWriteThatComesWhileAnotherOnesFaultIsServed) {
     test->page(0)[1] = 1;
     isSeen = test->snooper.isWritten(query);
   };
+  std::atomic_signal_fence(std::memory_order_release);  // the write shall come after the query
   page(0)[0] = 1;
   whenWritable = nullptr;
   EXPECT_TRUE(isSeen);
