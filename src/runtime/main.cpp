@@ -52,6 +52,8 @@ void useLargePages() {
   void* const first = std::aligned_alloc(4096, 4096);
   madvise(first, kHeap, MADV_HUGEPAGE);
   std::free(first);
+  mallopt(M_TRIM_THRESHOLD, 2 * kHeap);
+  mallopt(M_TOP_PAD, 128 << 10);  // as before, or each thread's own heap would be as large
 }
 [[gnu::section(".preinit_array"), gnu::used]] void (*const beforeAll)() = useLargePages;
 
