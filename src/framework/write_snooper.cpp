@@ -3,6 +3,7 @@
 #include <sched.h>
 #include <sys/mman.h>
 #include <ucontext.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -31,12 +32,13 @@ std::atomic<WriteSnooper*> handling;  // whose pages the signal handler knows
   std::abort();
 }
 
+// One byte stands for its whole page.
 void protect(uint64_t page) {
-  if (mprotect(reinterpret_cast<void*>(page), 4096, PROT_READ) != 0) fail("kt:mmap::protect(READ) failed");
+  if (mprotect(reinterpret_cast<void*>(page), 1, PROT_READ) != 0) fail("kt:mmap::protect(READ) failed");
 }
 
 void unprotect(uint64_t page) {
-  const bool isDone = mprotect(reinterpret_cast<void*>(page), 4096, PROT_READ | PROT_WRITE) == 0;
+  const bool isDone = mprotect(reinterpret_cast<void*>(page), 1, PROT_READ | PROT_WRITE) == 0;
   const bool isGone = errno == ENOMEM;  // its owner has given it back to the system
   if (!isDone && !isGone) fail("kt:mmap::protect(READ_WRITE) failed");
 }
@@ -74,6 +76,7 @@ bool isDebugged() {
 
 }  // namespace
 
+const uint64_t WriteSnooper::kPageSize = sysconf(_SC_PAGESIZE);
 const WriteSnooper::Slot WriteSnooper::kNeverWritten{kNever, 0};
 const WriteSnooper::Slot WriteSnooper::kAlwaysWritten{0, 0};
 

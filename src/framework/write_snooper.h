@@ -64,7 +64,7 @@ class WriteSnooper {
   void clear();
 
  private:
-  static constexpr uint64_t kPageSize = 4096;
+  static const uint64_t kPageSize;  // the host's, which may be 16 or 64 KiB
   static constexpr uint64_t kLocked = uint64_t{1} << 63;
   static constexpr uint64_t kNever = kLocked - 1;
   static const Slot kNeverWritten, kAlwaysWritten;

@@ -27,10 +27,11 @@ struct WriteSnooperTest : testing::Test {
       unsetenv(name);
   }
   static void set(const char* mode) { setenv("QUARNEL_WRITE_SNOOPER", mode, 1); }
-  volatile uint8_t* page(int index) { return pages.data() + index * 4096; }
-  WriteSnooper::Query watch(int index) { return snooper.watch(pages.data() + index * 4096 + 10); }
+  volatile uint8_t* page(int index) { return pages.data() + index * pageSize; }
+  WriteSnooper::Query watch(int index) { return snooper.watch(pages.data() + index * pageSize + 10); }
 
-  HostPages pages{16 * 4096};
+  const size_t pageSize = sysconf(_SC_PAGESIZE);
+  HostPages pages{16 * pageSize};
   WriteSnooper snooper;
 };
 
@@ -103,7 +104,7 @@ TEST_F(WriteSnooperTest, ProtectsNothingWhileItIsOff) {
 
 TEST_F(WriteSnooperTest, LeavesOtherFaultsToOthers) {
   watch(0);
-  mprotect(pages.data() + 4096, 4096, PROT_READ);
+  mprotect(pages.data() + pageSize, pageSize, PROT_READ);
   EXPECT_DEATH(page(1)[0] = 1, "");
   EXPECT_DEATH(*reinterpret_cast<volatile int*>(8) = 1, "");
 }
