@@ -98,7 +98,9 @@ void scx_simcontroller::shutdown() {
     status_ = Status::Shutdown;
     tasks_.wake();
   }
-  if (tasks_.isSimulationThread()) stopSystemC();
+  if (!tasks_.isSimulationThread()) return;
+  // A processor that is ahead of the board's clocks stops when they have followed: a checkpoint holds both.
+  if (kt::timeOfCaller(scheduler_) == scheduler_.getCurrentTime()) stopSystemC();
 }
 
 void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) {
