@@ -57,16 +57,16 @@ bool Console::tellDebuggers(std::string_view text) {
 
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
-  const auto count = askOthers(buffer);
+  const auto count = askOthers(buffer, isObsolete);
   // Who had nothing yet when the simulation was to stop hasn't told of an end.
   if (count.value_or(0) == 0 && kt::TaskQueue::instance().isStopping()) return {};
   return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer, isObsolete);
 }
 
 /// Nothing if neither a client nor a debugger takes part.
-std::optional<size_t> Console::askOthers(std::span<char> buffer) {
+std::optional<size_t> Console::askOthers(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   if (input)
-    if (const auto count = input(buffer)) return count;
+    if (const auto count = input(buffer, isObsolete)) return count;
   uint32_t count = kUntouched;
   debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
   return count == kUntouched ? std::nullopt : std::optional<size_t>(count);

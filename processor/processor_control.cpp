@@ -17,7 +17,9 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   console.output = [observer](uint32_t stream, std::string_view text) {
     return observer->output(stream, text);
   };
-  console.input = [observer](std::span<char> buffer) { return observer->input(buffer); };
+  console.input = [observer](std::span<char> buffer, const auto& isObsolete) {
+    return observer->input(buffer, isObsolete);
+  };
   processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter) {
     return observer->semihostingCall(operation, parameter);
   };

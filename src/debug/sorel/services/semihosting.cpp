@@ -65,7 +65,8 @@ bool SorelInstanceSemihosting::hasInput(uint64_t fileDescriptor) const {
   return inputRequest_.hasStreams() || (input != input_.end() && !input->second.empty());
 }
 
-std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags) {
+std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags,
+                                                const std::function<bool()>& isObsolete) {
   std::string& input = input_[fileDescriptor];
   const bool asks = input.empty() && !(flags & DontRequest) && inputRequest_.hasStreams();
   if (asks) {
@@ -77,8 +78,10 @@ std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_
     inputRequest_.fire(0, kNone, fields);
     if (!(flags & NonBlocking)) {
       auto& tasks = kt::TaskQueue::instance();
-      tasks.serveUntil(
-          [&] { return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || tasks.isStopping(); });
+      tasks.serveUntil([&] {
+        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || isObsolete() ||
+               tasks.isStopping();
+      });
     }
   }
   size_t length = std::min<uint64_t>(input.size(), size ? size : input.size());
