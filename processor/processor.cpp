@@ -171,7 +171,12 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
     catchUp();
   else
     restart();  // or a lockup would stay
+  const uint64_t cycles = core.cycles(), instructions = core.instructions();
   SavedState::serialize(core, state, files);
+  for (StepEnd& end : stepEnds_) {  // whoever steps counts from where the core is now
+    if (end.cycle != kNever) end.cycle += core.cycles() - cycles;
+    if (end.instruction != kNever) end.instruction += core.instructions() - instructions;
+  }
   state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);
