@@ -167,6 +167,7 @@ std::unique_ptr<kt::KUMOBase> Processor::makeDebugView() { return std::make_uniq
 ProcessorView& Processor::view() { return static_cast<ProcessorView&>(debugView()); }
 
 void Processor::serialize(cp::SerializationInterface& state, const cp::Files& files) {
+  const bool wasOff = isOff_;
   if (state.isSaving())
     catchUp();
   else
@@ -187,7 +188,8 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
   frequency_ = 0;  // no time has passed for the core since it was saved
   followClock();
-  if (std::exchange(inPowerReset_, false)) restart();  // the power unit is new, and has switched the core on
+  isOff_ = wasOff && core.asleep();                    // the power unit has no state here
+  if (std::exchange(inPowerReset_, false)) restart();  // it may be new, and has switched the core on
 }
 
 void Processor::onReset(int level) {
