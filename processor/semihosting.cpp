@@ -168,6 +168,7 @@ uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
 /// Returns how much was not read.
 std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   std::string text(std::min(size, kLongestText), '\0');
+  const uint32_t resets = core_.resets();
   if (handle == InputHandle) {
     const auto count = host_.read(text);
     if (!count) return {};
@@ -180,6 +181,7 @@ std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uin
   } else {
     return fail(EBADF), size;
   }
+  if (core_.resets() != resets) return {};  // the memory belongs to another program
   core_.writeMemory(address, std::as_bytes(std::span(text)));
   return size - text.size();
 }
