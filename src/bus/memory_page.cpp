@@ -179,7 +179,7 @@ const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
 uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
   tellOfWrite();
   // A processor may have code from here.
-  if (std::exchange(handedOut_, false)) slave_.takeBack(Range::page(base_));
+  if (std::exchange(handedOut_, false) || slave_.storage_.isOpen(base_)) slave_.takeBack(Range::page(base_));
   const Part& part = partWithStorage(address);
   end = part.range.last + 1;
   isWritten_ = true;
