@@ -120,9 +120,10 @@ def answer(fields, **_):
 
 
 def read(fields, **_):
-    global output
+    global output, said_good_night
     output += b"".join(word.to_bytes(8, "little") for word in fields["DATA"])[:fields["SIZE"]]
     if output.endswith(b"night"):  # the program goes to sleep as soon as this function returns
+        said_good_night = counts()[1]
         interrupt()
 
 
@@ -155,5 +156,5 @@ try:
             call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
 except ConnectionError:
     assert output == b"It is 1000000000\nName? Hello Ada\nGood night", output
-    assert fields == {} and 0 < event["time"] < 3600 * 10**12, "it slept on"
+    assert fields == {} and 0 < event["time"] - said_good_night < 10**12, "it slept on"
 print("All answered")
