@@ -1,10 +1,14 @@
 #include "runtime/simulation_engine.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
+#include <mutex>
 #include <systemc>
+#include <thread>
 #include <tuple>
 
 #include "framework/numbers.h"
@@ -326,11 +330,24 @@ void SimulationEngine::resetAgain() {
   ports_.tellReset();
 }
 
+/// Scripts can look at the board once more. One that never answers doesn't hold the end for long.
+void SimulationEngine::announceEnd() {
+  auto& tasks = kt::TaskQueue::instance();
+  tasks.open();
+  tasks.endCalls();
+  const std::jthread patience([&tasks](std::stop_token stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+    tasks.endWaits();
+  });
+  announce(SimulationPhase::EndOfSimulation);
+}
+
 void SimulationEngine::end() {
   if (ended_.exchange(true)) return;
   trace("end()");
-  kt::TaskQueue::instance().endCalls();
-  announce(SimulationPhase::EndOfSimulation);
+  announceEnd();
   ports_.tellStopped();
   ports_.simShutdown();
   shutdown();

@@ -165,6 +165,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void publishPlatform();
   bool enterPhase(QTR::PluginPhase phase, const char* name);
   void announce(SimulationPhase phase);
+  void announceEnd();
   void shutdown();
   void logDebugCalls();
   void printListings();
