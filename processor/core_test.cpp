@@ -269,6 +269,16 @@ TEST(Core, StartsAnewAfterAResetWhileItWaitsForCode) {
   EXPECT_EQ(machine.core.traps(), 0u);
 }
 
+TEST(Core, DoesNotEndForAProgramThatWasResetMeanwhile) {
+  TestMachine machine;
+  const uint32_t exit[] = {0x01800513, 0x01f01013, 0x00100073, 0x40705013};  // call 0x18 of the host
+  machine.load(exit);
+  machine.meanwhile = [&] { machine.core.reset(0x10000000); };
+  machine.run(1);
+  EXPECT_EQ(machine.core.pc, 0x10000000u);
+  EXPECT_FALSE(machine.exitCode);
+}
+
 TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {
   struct Row {
     uint32_t instruction, cause;

@@ -493,7 +493,7 @@ void Processor::restart() {
   catchUp();  // or its timer would start with the sleep that the reset has ended
   core.reset(vector_);
   firstInstruction_ = core.instructions();
-  ended_ = lockedUp_ = isOff_ = false;
+  ended_ = quits_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
   if (patience_) patience_->cancel();
   lockup.drive(false);

@@ -46,9 +46,10 @@ constexpr uint32_t kTicksInASecond = 1'000'000;  // clock() of the C library tak
 }  // namespace
 
 std::optional<uint32_t> Semihosting::call() {
-  const uint32_t operation = core_.x[10], parameter = core_.x[11];
+  const uint32_t operation = core_.x[10], parameter = core_.x[11], resets = core_.resets();
   const auto result = host_.serveInstead(operation, parameter);
-  return result ? result : serve(operation, parameter);
+  const bool isObsolete = core_.resets() != resets;  // another program runs now, and hasn't asked for it
+  return result || isObsolete ? result : serve(operation, parameter);
 }
 
 std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {

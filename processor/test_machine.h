@@ -69,6 +69,10 @@ class TestMachine : private Surroundings, private Host {
   }
   std::optional<uint32_t> semihostingCall() override { return semihosting_.call(); }
 
+  std::optional<uint32_t> serveInstead(uint32_t, uint32_t) override {
+    meanwhile();
+    return {};
+  }
   void write(Stream, std::string_view text) override { output += text; }
   std::optional<size_t> read(std::span<char>) override { return 0; }
   void exit(uint32_t code, const std::string&) override {
