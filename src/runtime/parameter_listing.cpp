@@ -36,10 +36,12 @@ std::string defaultText(const Info& parameter) {
   }
 }
 
-/// As a configuration file needs it, where a '#' begins a comment.
+/// As a configuration file needs it, where a '#' begins a comment, unless it stands in quotes, and blanks at
+/// the ends don't count.
 std::string quoted(const std::string& value) {
   const std::string quote = value.find('"') == value.npos ? "\"" : "'";
-  return value.find('#') == value.npos ? value : quote + value + quote;
+  const bool isPlain = value.find_first_of("#'\"") == value.npos && kt::trim(value) == value;
+  return isPlain ? value : quote + value + quote;
 }
 
 void writeText(std::ostream& out, const Info& parameter, const std::string& value) {

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "framework/json.h"
+#include "runtime/configuration_file.h"
 
 namespace scx {
 namespace {
@@ -40,6 +41,22 @@ b.port=0x10                                           # (int   , init-time) defa
 #---)"),
             std::string::npos)
       << listing;
+}
+
+TEST(ParameterListing, CanBeReadAsAConfigurationFile) {
+  std::vector<KUMOParameterInfo_t> parameters;
+  std::map<std::string, std::string> values, read;
+  for (const char* value : {"plain", "Ada's", "#1", "say \"no\"", " : "}) {
+    const std::string name = "p" + std::to_string(values.size());
+    parameters.push_back(parameter(name.c_str(), eslapi::KUMO_PARAM_STRING, 0, "Text"));
+    values[name] = value;
+  }
+  std::stringstream file;
+  writeParameterList(file, ListingFormat::Text, parameters, values);
+  EXPECT_TRUE(readAssignments(file, "", [&](const std::string& name, const std::string& value) {
+    return read.emplace(name, value).second;
+  }));
+  EXPECT_EQ(read, values);
 }
 
 TEST(ParameterListing, WritesJson) {
