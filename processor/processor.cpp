@@ -178,6 +178,7 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
     if (end.cycle != kNever) end.cycle += core.cycles() - cycles;
     if (end.instruction != kNever) end.instruction += core.instructions() - instructions;
   }
+  state.field("firstInstruction", firstInstruction_, uint64_t{0});  // older checkpoints lack it
   state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);
