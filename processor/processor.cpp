@@ -174,10 +174,12 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
     restart();  // or a lockup would stay
   const uint64_t cycles = core.cycles(), instructions = core.instructions();
   SavedState::serialize(core, state, files);
-  for (StepEnd& end : stepEnds_) {  // whoever steps counts from where the core is now
+  // Whoever steps counts from where the core is now, and so does text that waits for its line end.
+  for (StepEnd& end : stepEnds_) {
     if (end.cycle != kNever) end.cycle += core.cycles() - cycles;
     if (end.instruction != kNever) end.instruction += core.instructions() - instructions;
   }
+  flushAt_ += core.cycles() - cycles;
   state.field("firstInstruction", firstInstruction_, uint64_t{0});  // older checkpoints lack it
   state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);
