@@ -57,8 +57,11 @@ void SorelRpcAdapterTcp::start() {
                       (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
   };
   connection_->onData = [self] { self->receive(); };
-  connection_->onEnd = [self] {  // behind the requests that came before
-    self->post([self] { self->connection_->close(); });
+  connection_->onEnd = [self] {
+    self->post([self] {
+      self->hasEnded_ = true;
+      self->serveInbox();
+    });
   };
   connection_->onClosed = [self, peer = connection_->peerAddress()] {
     self->stream.take(self->connection_->input);  // the last words of a client that had to wait
@@ -90,6 +93,9 @@ void SorelRpcAdapterTcp::serveInbox() {
       loop_.post([self = shared_from_this()] { self->receive(); });
     handleIncomingMessage(words);
   }
+  if (!hasEnded_ || closed_) return;
+  const bool hasAllAnswers = peersIds_.empty() && connection_->unsentBytes() == 0;
+  hasAllAnswers ? connection_->close() : serveInboxLater();
 }
 
 void SorelRpcAdapterTcp::serveInboxLater() {

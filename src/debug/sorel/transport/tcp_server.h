@@ -56,6 +56,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   // Of the simulation thread:
   std::deque<Words> inbox_;
   bool servesLater_ = false, waitsForPeer_ = false;
+  bool hasEnded_ = false;  // the peer says no more, but may still read what it has asked for
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
