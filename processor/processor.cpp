@@ -252,6 +252,11 @@ std::optional<uint32_t> Processor::openFile(const std::string& name) {
   return file == eslapi::kNone ? std::nullopt : std::optional(file);
 }
 
+std::optional<uint32_t> Processor::serveInstead(uint32_t operation, uint32_t parameter) {
+  const auto wasReset = [this, resets = core.resets()] { return core.resets() != resets; };
+  return semihostingService ? semihostingService(operation, parameter, wasReset) : std::nullopt;
+}
+
 void Processor::exit(uint32_t code, const std::string& reason) {
   ended_ = quits_ = true;
   core.stop();

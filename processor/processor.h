@@ -70,7 +70,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Who hears of registers, if anybody does.
   std::function<void(const kt::CoreRegisterAccess& access)> registerObserver;
   /// Who serves semihosting calls in place of the core, if it wants to.
-  std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter)> semihostingService;
+  std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter,
+                                        const std::function<bool()>& isObsolete)>
+      semihostingService;
 
  private:
   void onBuilt() override;
@@ -130,9 +132,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   std::optional<uint32_t> openFile(const std::string& name) override;
   size_t readFile(uint32_t file, std::span<char> buffer) override { return console_->readFile(file, buffer); }
   void closeFile(uint32_t file) override { console_->closeFile(file); }
-  std::optional<uint32_t> serveInstead(uint32_t operation, uint32_t parameter) override {
-    return semihostingService ? semihostingService(operation, parameter) : std::nullopt;
-  }
+  std::optional<uint32_t> serveInstead(uint32_t operation, uint32_t parameter) override;
   void exit(uint32_t code, const std::string& reason) override;
 
   tq::Bus idau;

@@ -20,8 +20,8 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   console.input = [observer](std::span<char> buffer, const auto& isObsolete) {
     return observer->input(buffer, isObsolete);
   };
-  processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter) {
-    return observer->semihostingCall(operation, parameter);
+  processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter, const auto& isObsolete) {
+    return observer->semihostingCall(operation, parameter, isObsolete);
   };
 }
 

@@ -41,8 +41,9 @@ class CoreObserver {
   /// Returns how many characters there are, 0 at the end; nothing leaves the matter to the next.
   /// Whoever waits for it looks now and then whether the program still wants it.
   virtual std::optional<size_t> input(std::span<char> buffer, const std::function<bool()>& isObsolete) = 0;
-  /// Returns the result of a semihosting call; nothing leaves the call to the core.
-  virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) = 0;
+  /// Returns the result of a semihosting call; nothing leaves the call to the core. Waits like input().
+  virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
+                                                  const std::function<bool()>& isObsolete) = 0;
   /// Comes after the instruction, and only while CoreControl::observeRegisters is on.
   virtual void registerAccessed(const CoreRegisterAccess& /*access*/) {}
 };

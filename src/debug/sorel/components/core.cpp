@@ -40,8 +40,9 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
     if (text.empty() && !service_.hasInput(0)) return std::nullopt;  // the client that was asked has left
     return text.copy(buffer.data(), buffer.size());
   }
-  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) override {
-    return service_.semihostingCall(operation, parameter);
+  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
+                                          const std::function<bool()>& isObsolete) override {
+    return service_.semihostingCall(operation, parameter, isObsolete);
   }
 
   /// Of the general and the control registers. Every instruction changes the program counter.

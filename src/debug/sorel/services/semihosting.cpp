@@ -124,17 +124,19 @@ void SorelInstanceSemihosting::enableExtensions() {
   });
 }
 
-std::optional<uint64_t> SorelInstanceSemihosting::semihostingCall(uint64_t operation, uint64_t parameter) {
+std::optional<uint64_t> SorelInstanceSemihosting::semihostingCall(uint64_t operation, uint64_t parameter,
+                                                                  const std::function<bool()>& isObsolete) {
   if (call_.hasStreams()) call_.fire(0, kNone, {{"OPERATION", operation}, {"PARAMETER", parameter}});
   if (!extensions_ || !extensions_->hasStreams()) return std::nullopt;
-  return extensions_->offer(operation, parameter);
+  return extensions_->offer(operation, parameter, isObsolete);
 }
 
 SorelInstanceSemihosting::Extensions::Extensions(SorelInstance& instance)
     : SorelEventSource({.name = "SOREL_SEMIHOSTING_CALL_EXTENSION", .fieldInfos = kCallFields}),
       instance_(instance) {}
 
-std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t operation, uint64_t parameter) {
+std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t operation, uint64_t parameter,
+                                                                    const std::function<bool()>& isObsolete) {
   if (state_ != State::Idle) {
     throw SorelInternalError(
         "Cannot perform a semihosting call while another semihosting call is in progress.");
@@ -142,11 +144,13 @@ std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t ope
   result = 0;
   const auto streams = streams_;  // clients may come and go meanwhile
   for (const auto& stream : streams) {
+    if (isObsolete()) break;
     if (!stream->isEnabled()) continue;
     state_ = State::Offered;
     const bool told = stream->deliver(0, kNone, {{"OPERATION", operation}, {"PARAMETER", parameter}});
     if (told) {
-      kt::TaskQueue::instance().serveUntil([&] { return state_ != State::Offered || !stream->isEnabled(); });
+      kt::TaskQueue::instance().serveUntil(
+          [&] { return state_ != State::Offered || !stream->isEnabled() || isObsolete(); });
     }
     if (std::exchange(state_, State::Idle) == State::Served) return result;
   }

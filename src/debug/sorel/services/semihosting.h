@@ -35,8 +35,9 @@ class SorelInstanceSemihosting final : public SorelAddOn {
 
   /// Lets clients serve calls in the host's place.
   void enableExtensions();
-  /// Tells clients of a call. Returns its result if one of them has served it.
-  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter);
+  /// Tells clients of a call. Returns its result if one of them serves it while somebody wants it.
+  std::optional<uint64_t> semihostingCall(
+      uint64_t operation, uint64_t parameter, const std::function<bool()>& isObsolete = [] { return false; });
 
  private:
   /// Clients who can serve calls. Each is asked alone, and the program waits for its answer.
@@ -45,7 +46,8 @@ class SorelInstanceSemihosting final : public SorelAddOn {
     enum class State { Idle, Offered, Served, Declined };
 
     explicit Extensions(SorelInstance& instance);
-    std::optional<uint64_t> offer(uint64_t operation, uint64_t parameter);
+    std::optional<uint64_t> offer(uint64_t operation, uint64_t parameter,
+                                  const std::function<bool()>& isObsolete);
     /// The present client's answer, from within its callback.
     void answer(State state, const char* complaint);
 
