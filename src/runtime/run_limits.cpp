@@ -5,11 +5,10 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <cstdlib>
 #include <limits>
-#include <mutex>
 
+#include "framework/stoppable_sleep.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -30,17 +29,14 @@ const char* watch(std::stop_token stop, double cpuTimeLimit, double runTimeLimit
   const double cpuStart = cpuTime();
   const auto start = Clock::now();
   constexpr double kNever = std::numeric_limits<double>::infinity();
-  std::mutex mutex;
-  std::condition_variable_any stopped;
-  std::unique_lock lock(mutex);
-  while (!stop.stop_requested()) {
+  double wait = 0;
+  while (kt::sleepUnlessStopped(Seconds(wait), stop)) {
     const double cpuLeft = cpuTimeLimit < 0 ? kNever : cpuTimeLimit - (cpuTime() - cpuStart);
     const double runLeft = runTimeLimit < 0 ? kNever : runTimeLimit - Seconds(Clock::now() - start).count();
     if (cpuLeft <= 0) return "CPU time has been exceeded.";
     if (runLeft <= 0) return "Run time has been exceeded.";
     // Several threads can use up CPU time faster than the wall clock runs.
-    const double wait = std::clamp(std::min(cpuLeft / 2, runLeft), 0.001, 3600.0);
-    stopped.wait_for(lock, stop, Seconds(wait), [] { return false; });
+    wait = std::clamp(std::min(cpuLeft / 2, runLeft), 0.001, 3600.0);
   }
   return nullptr;
 }
@@ -48,9 +44,7 @@ const char* watch(std::stop_token stop, double cpuTimeLimit, double runTimeLimit
 /// A run can't end while its thread waits for somebody who doesn't come, such as a reader of its output. Then
 /// the process ends without it.
 void insist(std::stop_token stop) {
-  for (int tenths = 0; tenths < 100 && !stop.stop_requested(); ++tenths)
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  if (!stop.stop_requested()) _exit(EXIT_FAILURE);
+  if (kt::sleepUnlessStopped(std::chrono::seconds(10), stop)) _exit(EXIT_FAILURE);
 }
 
 }  // namespace

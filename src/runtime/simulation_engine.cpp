@@ -1,18 +1,17 @@
 #include "runtime/simulation_engine.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
-#include <mutex>
 #include <systemc>
 #include <thread>
 #include <tuple>
 
 #include "framework/numbers.h"
 #include "framework/singleton_registry.h"
+#include "framework/stoppable_sleep.h"
 #include "framework/tasks.h"
 #include "framework/version.h"
 #include "plugins/built_in.h"
@@ -336,9 +335,7 @@ void SimulationEngine::announceEnd() {
   tasks.open();
   tasks.endCalls();
   const std::jthread patience([&tasks](std::stop_token stop) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+    kt::sleepUnlessStopped(std::chrono::seconds(1), stop);
     tasks.endWaits();
   });
   announce(SimulationPhase::EndOfSimulation);

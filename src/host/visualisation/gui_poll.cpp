@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
+
+#include "framework/stoppable_sleep.h"
 
 const kt::ComponentType& GUIPoll::type() {
   using T = GUIPoll;
@@ -25,13 +25,9 @@ void GUIPoll::onInit() {
 
 void GUIPoll::pollLoop(std::stop_token stop) {
   const std::chrono::milliseconds delay(std::max(delay_ms, 1u));
-  std::mutex mutex;
-  std::condition_variable_any never;
-  std::unique_lock lock(mutex);
-  while (!stop.stop_requested()) {
+  do {
     if (!pending_.exchange(true)) updateCallback_.raise();
-    never.wait_for(lock, stop, delay, [] { return false; });
-  }
+  } while (kt::sleepUnlessStopped(delay, stop));
 }
 
 void GUIPoll::onUpdate() {
