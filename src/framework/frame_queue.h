@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+namespace kt {
+
 /// Holds two megabytes; what comes when it's full is lost, as on any network.
 class FrameQueue {
  public:
@@ -42,3 +44,5 @@ class FrameQueue {
   std::vector<Frame> frames_;
   size_t size_ = 0;  // in bytes
 };
+
+}  // namespace kt

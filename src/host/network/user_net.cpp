@@ -99,7 +99,7 @@ void UserNet::onStart() {
 }
 
 void UserNet::takeFrames() {
-  for (const FrameQueue::Frame& frame : fromTarget_.takeAll()) stack_->ethernet.input(frame);
+  for (const kt::FrameQueue::Frame& frame : fromTarget_.takeAll()) stack_->ethernet.input(frame);
 }
 
 void UserNet::forwardPorts() {

@@ -41,5 +41,5 @@ class UserNet final : public VEPBackend {
   const Settings settings_;
   std::string actualPorts_;
   std::optional<UserNetProxy::Stack> stack_;
-  FrameQueue fromTarget_{[this] { loop().post([this] { takeFrames(); }); }};
+  kt::FrameQueue fromTarget_{[this] { loop().post([this] { takeFrames(); }); }};
 };

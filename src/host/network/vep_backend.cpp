@@ -14,7 +14,7 @@ void VEPBackend::stop() {
 }
 
 void VEPBackend::deliver() {
-  for (const FrameQueue::Frame& frame : toTarget_.takeAll()) receiver_(frame);
+  for (const kt::FrameQueue::Frame& frame : toTarget_.takeAll()) receiver_(frame);
 }
 
 void VEPBackend::report(kt::MessageLevel level, const std::string& text) {

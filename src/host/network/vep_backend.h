@@ -41,7 +41,7 @@ class VEPBackend {
   /// A message of the owner.
   void report(kt::MessageLevel level, const std::string& text);
 
-  FrameQueue toTarget_{[this] { arrival_.raise(); }};
+  kt::FrameQueue toTarget_{[this] { arrival_.raise(); }};
 
  private:
   void deliver();

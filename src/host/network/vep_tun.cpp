@@ -15,7 +15,8 @@ namespace {
 /// Reads what arrives at the device.
 class TapReader final : public kt::LoopSocket {
  public:
-  TapReader(kt::FileDescriptor device, FrameQueue& frames) : LoopSocket(std::move(device)), frames_(frames) {}
+  TapReader(kt::FileDescriptor device, kt::FrameQueue& frames)
+      : LoopSocket(std::move(device)), frames_(frames) {}
 
   short wanted() const override { return POLLIN; }
   void ready(short) override {
@@ -26,7 +27,7 @@ class TapReader final : public kt::LoopSocket {
   }
 
  private:
-  FrameQueue& frames_;
+  kt::FrameQueue& frames_;
 };
 
 }  // namespace

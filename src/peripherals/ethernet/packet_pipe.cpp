@@ -38,7 +38,7 @@ Server parse(const std::string& text) {
 
 }  // namespace
 
-std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, FrameQueue& arrived) {
+std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, kt::FrameQueue& arrived) {
   const Server server = parse(address);
   const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
@@ -56,7 +56,7 @@ std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, FrameQueue
   return std::unique_ptr<PktPipe>(new PktPipe(std::move(socket), arrived));
 }
 
-PktPipe::PktPipe(kt::FileDescriptor socket, FrameQueue& arrived) : arrived_(arrived) {
+PktPipe::PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived) : arrived_(arrived) {
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };

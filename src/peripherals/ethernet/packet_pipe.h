@@ -18,7 +18,7 @@ class PktPipe final : public Network {
  public:
   /// `address` is "host:port", of which both parts can be missing. Throws a std::runtime_error that tells why
   /// the server can't be reached. A frame arrives behind its status, of which the lower byte comes first.
-  static std::unique_ptr<PktPipe> connect(const std::string& address, FrameQueue& arrived);
+  static std::unique_ptr<PktPipe> connect(const std::string& address, kt::FrameQueue& arrived);
 
   void configure(const Setup& setup) override;
   void send(std::span<const uint8_t> frame) override;
@@ -26,12 +26,12 @@ class PktPipe final : public Network {
  private:
   enum Type : uint8_t { ClientSetup = 1, ServerWelcome = 2, Data = 3, Close = 4 };
 
-  PktPipe(kt::FileDescriptor socket, FrameQueue& arrived);
+  PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived);
   void send(Type type, std::span<const uint8_t> payload);
   void readMessages();
   bool readMessage();
 
-  FrameQueue& arrived_;
+  kt::FrameQueue& arrived_;
   Setup setup_;
   bool isWelcome_ = false;  // the loop's own
   std::shared_ptr<kt::SocketConnection> connection_;

@@ -228,7 +228,7 @@ void SMSC_91C111::connectPipe(const std::string& address) {
 }
 
 void SMSC_91C111::takeFromPipe() {
-  for (const FrameQueue::Frame& frame : fromPipe_.takeAll())
+  for (const kt::FrameQueue::Frame& frame : fromPipe_.takeAll())
     arrive(std::span(frame).subspan(2), static_cast<uint16_t>(frame[0] | frame[1] << 8));
 }
 

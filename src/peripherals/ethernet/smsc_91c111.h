@@ -94,7 +94,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   std::deque<Waiting> waiting_;  // the memory has no room for them
   size_t waitingBytes_ = 0;
   kt::AsyncSignal arrival_{[this] { takeFromPipe(); }};
-  FrameQueue fromPipe_{[this] { arrival_.raise(); }};
+  kt::FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // frames come back and never reach the network
   bool interrupts_ = false;

@@ -352,7 +352,7 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
 
 TEST(SMSC_91C111, KeepsAPacketServerThatFallsBehind) {
   PacketServer server;
-  FrameQueue arrived([] {});
+  kt::FrameQueue arrived([] {});
   const auto pipe = smsc::PktPipe::connect(std::to_string(server.port), arrived);
   pipe->send(Frame{1});
   server.hear(7);
