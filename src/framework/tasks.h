@@ -63,7 +63,6 @@ class TaskQueue {
 
   /// The run is to end: from now on nobody waits for a client, a debugger or real time. From any thread.
   void endWaits();
-  /// For waits that can't serve the queue, too.
   bool isEnding() const { return ending_; }
 
   /// The simulation is to pause, or does so now. A wait for a user's input can take forever: such waits

@@ -14,7 +14,6 @@
 #include <optional>
 #include <string>
 #include <systemc>
-#include <tlm>
 #include <vector>
 
 #include "framework/tasks.h"
