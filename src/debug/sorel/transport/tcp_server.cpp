@@ -15,6 +15,7 @@ namespace sorel {
 namespace {
 
 constexpr size_t kUsualInput = 1 << 16;
+constexpr int kMostAtATime = 8;     // of a client's messages, each served while the one before waits
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr const char* kLogName = "framework.TcpServer";
 
@@ -87,11 +88,15 @@ void SorelRpcAdapterTcp::post(std::function<void()> task) {
 void SorelRpcAdapterTcp::serveInbox() {
   while (!inbox_.empty()) {
     if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return serveInboxLater();
+    // Whoever serves the earlier ones goes on with this one. A client that is asked itself may have to call.
+    if (!closed_ && served_ >= kMostAtATime && pendingRequestIds_.empty()) return;
     const Words words = std::move(inbox_.front());
     inbox_.pop_front();
     if (backlog_.remove(std::span(words).size_bytes()) && !closed_)
       loop_.post([self = shared_from_this()] { self->receive(); });
+    ++served_;
     handleIncomingMessage(words);
+    --served_;
   }
   if (!hasEnded_ || closed_) return;
   const bool hasAllAnswers = peersIds_.empty() && connection_->unsentBytes() == 0;

@@ -55,6 +55,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
 
   // Of the simulation thread:
   std::deque<Words> inbox_;
+  int served_ = 0;  // messages of the peer that are being handled
   bool servesLater_ = false, waitsForPeer_ = false;
   bool hasEnded_ = false;  // the peer says no more, but may still read what it has asked for
   uint64_t channelId_ = kNone;
