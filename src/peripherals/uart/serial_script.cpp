@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -26,6 +27,8 @@ bool SerialScript::open(const std::string& path, std::string escapeSequence) {
   if (isActive() && !canStartAgain_) return true;
   close();
   kt::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!file && path == "/dev/stdin")  // a socket, or the terminal of somebody who has become another user
+    file = kt::FileDescriptor(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0));
   struct stat kind;
   if (!file || fstat(file.get(), &kind) != 0 || S_ISDIR(kind.st_mode)) return false;
   escapeSequence_ = std::move(escapeSequence);

@@ -1,7 +1,9 @@
 #include "peripherals/uart/serial_script.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <utility>
@@ -84,6 +86,19 @@ TEST(SerialScript, typesWhatComesThroughAPipe) {
   writer.close();
   EXPECT_EQ(type(), "");
   EXPECT_FALSE(typist.isActive());
+}
+
+TEST(SerialScript, typesStandardInputThatCantBeOpenedAgain) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  const kt::FileDescriptor input(ends[0]), writer(ends[1]), before(dup(STDIN_FILENO));
+  dup2(input.get(), STDIN_FILENO);
+  SerialScript typist;
+  EXPECT_TRUE(typist.open("/dev/stdin", "##"));
+  dup2(before.get(), STDIN_FILENO);
+  EXPECT_FALSE(typist.read());
+  ASSERT_EQ(write(writer.get(), "a", 1), 1);
+  EXPECT_EQ(typist.read(), 'a');
 }
 
 TEST(SerialScript, saysWhenThereIsNoFile) {
