@@ -21,7 +21,8 @@ struct QD903_DMAC_DmaPortProtocol : kt::Port {
 
 namespace kt {
 
-/// Timers and watchdogs share one counter: they ask it to tell them when it has reached a count.
+/// Timers and watchdogs share one counter. It calls all of them as soon as it has reached a count that any of
+/// them has asked for. Whoever isn't due by then asks again, for the counter keeps only the earliest.
 struct CounterInterface : Port {
   MasterConnector<uint64_t()> getCounterValue{this, "getCounterValue"};
   MasterConnector<void(uint64_t count)> requestSignalUpdate{this, "requestSignalUpdate"};
@@ -29,29 +30,6 @@ struct CounterInterface : Port {
   SlaveConnector<void(bool)> setEnabled{this, "setEnabled"};
   MasterConnector<void(uint64_t count)> requestEventUpdate{this, "requestEventUpdate"};
   SlaveConnector<void()> eventUpdate{this, "eventUpdate"};
-};
-
-/// Asks the counter for one call at a time. The counter forgets none, so a program that refreshes its
-/// watchdog all the time would leave a trail of them. What is due later is asked for when the earlier call
-/// has come.
-class AwaitedCount {
- public:
-  explicit AwaitedCount(CounterInterface& counter) : counter_(counter) {}
-
-  void request(uint64_t at) {
-    const uint64_t now = next_ ? counter_.getCounterValue() : 0;
-    if (now < next_ && next_ <= at) return;
-    if (now < at) next_ = at;
-    counter_.requestSignalUpdate(at);  // which may call back at once
-  }
-  /// Every call begins with it.
-  void called(uint64_t now) {
-    if (next_ <= now) next_ = 0;
-  }
-
- private:
-  CounterInterface& counter_;
-  uint64_t next_ = 0;  // 0: none
 };
 
 }  // namespace kt

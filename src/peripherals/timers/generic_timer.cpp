@@ -340,7 +340,7 @@ void T::compareChanged(uint32_t frame, uint64_t value) {
   f.isSet = true;
   f.reached = false;
   setInterrupt(frame, false);
-  awaited_.request(value);  // which may call back at once
+  cntvalueb.requestSignalUpdate(value);  // which may call back at once
 }
 
 void T::writeTimerControl(uint32_t frame, uint32_t value) {
@@ -357,7 +357,7 @@ void T::writeTimerControl(uint32_t frame, uint32_t value) {
     diagnostics_.say(1, "CNTBase%u IRQ set: imask cleared and uncovered it\n", frame);
   }
   // The counter may have passed the compare value since it was written, when nobody listened.
-  if (f.enabled && f.isSet) awaited_.request(f.due());
+  if (f.enabled && f.isSet) cntvalueb.requestSignalUpdate(f.due());
 }
 
 void T::writeReloadControl(uint32_t frame, uint32_t value) {
@@ -374,13 +374,12 @@ void T::writeReloadControl(uint32_t frame, uint32_t value) {
 
 void T::counterReached() {
   const uint64_t now = cntvalueb.getCounterValue();
-  awaited_.called(now);
   diagnostics_.say(2, "CounterInterface::signalUpdate: counter value 0x%lx\n", now);
   for (uint32_t frame = 0; frame < num_timers; ++frame) {
     Frame& f = frames_[frame];
     if (!f.enabled) continue;
     diagnostics_.add(3, "==> CNTBase%u compare value 0x%lx\n", frame, f.due());
-    if (now < f.due()) awaited_.request(f.due());
+    if (now < f.due()) cntvalueb.requestSignalUpdate(f.due());
     if (f.interrupts || now < f.due() || !cntpsirq[frame].setValue.isConnected()) continue;
     diagnostics_.say(1, "CNTBase%u timer firing\n", frame);
     f.reached = true;

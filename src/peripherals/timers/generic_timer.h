@@ -91,7 +91,6 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   std::array<std::unique_ptr<tq::RegisterBank>, 1 + 2 * kFrames> banks_;  // one for each page
   std::array<kt::Signal, kFrames> cntpsirq;
   kt::CounterInterface cntvalueb;
-  kt::AwaitedCount awaited_{cntvalueb};
 
   uint32_t frequency_ = 0;
   uint32_t nonSecureAccess_ = 0;  // a bit for each frame

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <random>
 
 #include "bus/interconnect/bus_decoder.h"
 #include "components/checkpoint.h"
@@ -247,7 +248,8 @@ TEST(SystemCounter, CallsForSignalsAndForEventsApart) {
   user.signalUpdate.addBinding([&] { calls += 's'; });
   user.eventUpdate.addBinding([&] {
     calls += 'e';
-    if (user.getCounterValue() < 300) user.requestEventUpdate(300);
+    for (const uint64_t next : {200, 300})
+      if (user.getCounterValue() < next) user.requestEventUpdate(next);
   });
   counter.port<kt::CounterInterface>("cntvalueb").connectTo(user);
   counter.connectClock("clk_in", 100'000'000);
@@ -264,14 +266,15 @@ TEST(SystemCounter, CallsForSignalsAndForEventsApart) {
   EXPECT_EQ(calls, "eseee") << "at once for a count that has passed";
 }
 
+cp::Checkpoint& checkpointOf(Clockwork& board) {
+  kt::KUMOMap views;
+  board.device->populateKUMOMap(views, "");
+  return *eslapi::obtain<cp::Checkpoint>(views.at("device.counter"));
+}
+
 TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
   const kt::TestFolder folder;
   const cp::Files files{folder.path.string(), "counter"};
-  auto checkpoint = [](Clockwork& board) -> cp::Checkpoint& {
-    kt::KUMOMap views;
-    board.device->populateKUMOMap(views, "");
-    return *eslapi::obtain<cp::Checkpoint>(views.at("device.counter"));
-  };
   const kt::Params clocks[] = {{}, {{"counter.use_real_time", "true"}}};
   for (const kt::Params& before : clocks) {
     Clockwork saved(before);
@@ -279,24 +282,76 @@ TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
     saved.write(kControl + 0x0C, 7);
     saved.write(kControl, 1);
     saved.advance(1000);
-    EXPECT_EQ(checkpoint(saved).save(files), "");
+    EXPECT_EQ(checkpointOf(saved).save(files), "");
     for (const kt::Params& after : clocks) {
       Clockwork restored(after);
-      EXPECT_EQ(checkpoint(restored).restore(files), "");
+      EXPECT_EQ(checkpointOf(restored).restore(files), "");
       const uint64_t count = restored.read64(kControl + 0x08);
       EXPECT_EQ(count >> 32, 7u) << "from " << before.size() << " to " << after.size();
       restored.advance(1000);
       EXPECT_GT(restored.read64(kControl + 0x08), count);
     }
   }
+}
+
+TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
+  const kt::TestFolder folder;
+  const cp::Files files{folder.path.string(), "counter"};
   Clockwork board;
-  EXPECT_EQ(checkpoint(board).save(files), "");
-  board.write(kTimer + 0x28, 1000);
-  board.write(kTimer + 0x2C, 1);
-  EXPECT_EQ(checkpoint(board).restore(files), "");
-  board.write(kTimer + 0x28, 2000);
-  board.advance(2001);
-  EXPECT_TRUE(board.irq.isActive) << "in the midst of a run, a timer goes on relying on its call";
+  EXPECT_EQ(checkpointOf(board).save(files), "");
+  auto& reset = board.port<kt::Signal>("counter.counter_reset");
+  std::mt19937 random;
+  auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+  auto setCounter = [&](uint64_t count, uint32_t scale) {
+    board.write(kControl, 0);
+    board.bus->write64(kControl + 0x08, count);
+    board.write(kControl + 0x10, scale);
+    board.write(kControl, 1 | 1 << 2);
+  };
+  int timeouts = 0, warnings = 0;
+  for (int step = 0; step < 20'000 && !testing::Test::HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    switch (below(16)) {
+      case 0:
+        setCounter(below(20'000), (1 + below(8)) << 22);
+        break;
+      case 1:
+        reset.drive(true);
+        break;
+      case 2:
+        EXPECT_EQ(below(2) ? checkpointOf(board).save(files) : checkpointOf(board).restore(files), "");
+        break;
+      case 3:
+        board.write(kWatchdog + 0x08, 1 + below(3000));
+        board.write(kWatchdog, 1);
+        break;
+      case 4:
+        board.write(kTimer + 0x2C, below(2));
+        break;
+      case 5:
+      case 6:
+        board.write(kTimer + 0x28, below(3000));
+        break;
+      case 7:
+      case 8:
+        board.write(kRefresh, 1);
+        break;
+      default:
+        const bool wasReached = board.read(kTimer + 0x2C) & 4, hadWarned = board.read(kWatchdog) & 2;
+        const uint64_t timeout = board.read64(kTimer + 0x20), warning = board.read(kWatchdog + 0x10);
+        board.advance(2 + below(1000));
+        const uint64_t now = board.read64(kControl + 0x08);
+        const uint32_t timer = board.read(kTimer + 0x2C), watchdog = board.read(kWatchdog);
+        const bool isReached = (timer & 1 && timeout <= now) || wasReached;
+        EXPECT_EQ(timer & 4, isReached ? 4u : 0u);
+        EXPECT_EQ(board.irq.isActive, isReached && timer & 1);
+        EXPECT_EQ(watchdog & 2, (watchdog & 1 && warning <= now) || hadWarned ? 2u : 0u);
+        timeouts += isReached && !wasReached;
+        warnings += watchdog & 2 && !hadWarned;
+    }
+  }
+  EXPECT_GT(timeouts, 200);
+  EXPECT_GT(warnings, 200);
 }
 
 }  // namespace

@@ -126,12 +126,12 @@ void T::writeOffset(uint32_t value) {
 void T::writeCompare(uint64_t value) {
   const bool isWhole = control_.accessSize() == 8;
   compare_ = isWhole ? value : (compare_ & ~uint64_t{0xFFFFFFFF}) | (value & 0xFFFFFFFF);
-  if (status_ & Enabled) awaited_.request(compare_);
+  if (status_ & Enabled) cntvalueb.requestSignalUpdate(compare_);
 }
 
 void T::writeCompareHigh(uint32_t value) {
   compare_ = (compare_ & 0xFFFFFFFF) | uint64_t{value} << 32;
-  if (status_ & Enabled) awaited_.request(compare_);
+  if (status_ & Enabled) cntvalueb.requestSignalUpdate(compare_);
 }
 
 void T::lower() {
@@ -143,12 +143,12 @@ void T::lower() {
 void T::refresh() {
   lower();
   compare_ = cntvalueb.getCounterValue() + offset_;
-  awaited_.request(compare_);
+  cntvalueb.requestSignalUpdate(compare_);
 }
 
 void T::timeout() {
   if (!(status_ & Enabled)) return;
-  if (cntvalueb.getCounterValue() < compare_) return awaited_.request(compare_);
+  if (cntvalueb.getCounterValue() < compare_) return cntvalueb.requestSignalUpdate(compare_);
   if (status_ & Warned) {
     status_ |= Expired;
     WS1.drive(true);
@@ -157,11 +157,10 @@ void T::timeout() {
   status_ |= Warned;
   compare_ = cntvalueb.getCounterValue() + offset_;
   WS0.drive(true);
-  awaited_.request(compare_);
+  cntvalueb.requestSignalUpdate(compare_);
 }
 
 void T::counterReached() {
-  awaited_.called(cntvalueb.getCounterValue());
   if (diagnostics) {
     printMessage(MessageLevel::Warning, "CounterInterface::signalUpdate() invoked: watchdog is %s",
                  enabledText());

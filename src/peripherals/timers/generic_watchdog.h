@@ -56,5 +56,4 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   uint32_t status_ = 0;
   uint32_t offset_ = 0;
   uint64_t compare_ = 0;
-  kt::AwaitedCount awaited_{cntvalueb};
 };

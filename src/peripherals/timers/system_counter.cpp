@@ -1,6 +1,7 @@
 #include "peripherals/timers/system_counter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "bus/bus_slave.h"
 #include "components/checkpoint.h"
@@ -73,8 +74,8 @@ const kt::ComponentType& T::type() {
                   {&T::realTimeRate_, "eventTimer_realtime.set_frequency"},
                   {&T::realTimeRate_, "signalTimer_realtime.set_frequency"},
                   {"cntvalueb.getCounterValue", &T::count},
-                  {"cntvalueb.requestSignalUpdate", [](T& t, uint64_t at) { t.request(t.signals_, at); }},
-                  {"cntvalueb.requestEventUpdate", [](T& t, uint64_t at) { t.request(t.events_, at); }},
+                  {"cntvalueb.requestSignalUpdate", [](T& t, uint64_t at) { t.request(t.signal_, at); }},
+                  {"cntvalueb.requestEventUpdate", [](T& t, uint64_t at) { t.request(t.event_, at); }},
                   {"counter_reset", &T::resetInput}},
         .registers = registers(),
         .unlistedRegisters = {{0x004, "CNTSR", kt::reads(&T::status_)}},
@@ -82,9 +83,9 @@ const kt::ComponentType& T::type() {
     for (const std::string clock : {"", "_realtime"}) {
       type.wires.push_back({"timer" + clock + ".timer_callback", &T::overflow});
       type.wires.push_back(
-          {"signalTimer" + clock + ".timer_callback", [](T& t) { return t.wakeUp(t.signals_); }});
+          {"signalTimer" + clock + ".timer_callback", [](T& t) { return t.expired(t.signal_); }});
       type.wires.push_back(
-          {"eventTimer" + clock + ".timer_callback", [](T& t) { return t.wakeUp(t.events_); }});
+          {"eventTimer" + clock + ".timer_callback", [](T& t) { return t.expired(t.event_); }});
     }
     return type;
   }();
@@ -143,15 +144,16 @@ void T::onBuilt() {
   keepInCheckpoints([this](auto& state, auto&) { serialize(state); });
   const std::string clock = use_real_time ? "_realtime" : "";
   overflowTimer_.connectTo(*lookupPort("timer" + clock + ".timer_control"));
-  signals_.timer.connectTo(*lookupPort("signalTimer" + clock + ".timer_control"));
-  events_.timer.connectTo(*lookupPort("eventTimer" + clock + ".timer_control"));
+  signal_.timer.connectTo(*lookupPort("signalTimer" + clock + ".timer_control"));
+  event_.timer.connectTo(*lookupPort("eventTimer" + clock + ".timer_control"));
 }
 
 void T::serialize(cp::SerializationInterface& state) {
-  auto points = [&state](const char* name, WakeUps& wakeUps) {
-    std::vector<uint64_t> counts(wakeUps.counts.begin(), wakeUps.counts.end());
+  auto point = [&state](const char* name, WakeUp& wakeUp) {
+    std::vector<uint64_t> counts(1, wakeUp.count);
     state.field(name, counts, {});
-    wakeUps.counts.insert(counts.begin(), counts.end());  // who has asked before still relies on its call
+    counts.push_back(wakeUp.count);  // who has asked before still relies on its call
+    wakeUp.count = std::ranges::min(counts);
   };
   // The count itself, too: who restores it may choose the other clock, whose timers have no state here.
   uint64_t now = count();
@@ -171,20 +173,20 @@ void T::serialize(cp::SerializationInterface& state) {
       findChild("signalTimer")->serializeState("signal_timer", &state);
       if (!state.lacks("event_timer")) findChild("eventTimer")->serializeState("event_timer", &state);
     }
-    points("signalcbpoints", signals_);
-    points("eventcbpoints", events_);
+    point("signalcbpoints", signal_);
+    point("eventcbpoints", event_);
   });
   if (state.isSaving()) return;
   stoppedAt_ = now;
   writeFrequency(frequency_);
   if (use_real_time) {  // its timers have no state here and still count for what was before
     overflowTimer_.cancel();
-    signals_.timer.cancel();
-    events_.timer.cancel();
+    signal_.timer.cancel();
+    event_.timer.cancel();
   }
   if (isRunning() && !overflowTimer_.isSet()) start();
-  setTimer(signals_);
-  setTimer(events_);
+  setTimer(signal_);
+  setTimer(event_);
 }
 
 void T::onReset(int) {
@@ -271,15 +273,15 @@ uint64_t T::count() {
 void T::start() {
   scaledFrom_ = stoppedAt_;
   overflowTimer_.set(kFull - stoppedAt_);
-  setTimer(signals_);
-  setTimer(events_);
+  setTimer(signal_);
+  setTimer(event_);
 }
 
 void T::stop() {
   stoppedAt_ = count();
   overflowTimer_.cancel();
-  signals_.timer.cancel();
-  events_.timer.cancel();
+  signal_.timer.cancel();
+  event_.timer.cancel();
 }
 
 uint64_t T::overflow() {
@@ -289,45 +291,32 @@ uint64_t T::overflow() {
 
 // ---- Calls at a count
 
-void T::request(WakeUps& wakeUps, uint64_t at) {
+void T::request(WakeUp& wakeUp, uint64_t at) {
   const uint64_t now = count();
-  if (&wakeUps == &signals_) {
+  if (&wakeUp == &signal_) {
     diagnostics_.say(1, "cntvalueb_requestSignalUpdate(at=0x%lx),PhysicalCount 0x%lx\n", at, now);
   }
-  if (at <= now) {
-    call(wakeUps);
-    return;
-  }
-  wakeUps.counts.insert(at);
-  setTimer(wakeUps);
+  if (at <= now) return call(wakeUp);
+  if (at >= wakeUp.count) return;
+  wakeUp.count = at;
+  setTimer(wakeUp);
 }
 
-void T::call(const WakeUps& wakeUps) {
-  auto& function = cntvalueb.*wakeUps.call;
+void T::setTimer(WakeUp& wakeUp) {
+  if (!isRunning() || wakeUp.count == kFull || activeScale_ == 0) return;
+  const uint64_t now = count(), left = wakeUp.count - std::min(now, wakeUp.count);
+  const auto ticks = (static_cast<unsigned __int128>(left) * kUnscaled + activeScale_ - 1) / activeScale_;
+  wakeUp.timer.set(static_cast<uint64_t>(std::clamp<unsigned __int128>(ticks, 1, kFull)));
+}
+
+uint64_t T::expired(WakeUp& wakeUp) {
+  if (wakeUp.count == kFull) return 0;
+  atLeast_ = std::max(atLeast_, std::exchange(wakeUp.count, kFull));
+  call(wakeUp);
+  return 0;  // those who were called have asked for the next call
+}
+
+void T::call(const WakeUp& wakeUp) {
+  auto& function = cntvalueb.*wakeUp.call;
   if (!function.isUnbound()) function();
-}
-
-/// The ticks until the next count that somebody waits for, at least one; 0 when nobody does, or for ever.
-uint64_t T::untilNext(const WakeUps& wakeUps) {
-  if (wakeUps.counts.empty() || activeScale_ == 0) return 0;
-  const uint64_t now = count(), next = *wakeUps.counts.begin();
-  if (next <= now) return 1;
-  const auto scaled = static_cast<unsigned __int128>(next - now) * kUnscaled;
-  return static_cast<uint64_t>(
-      std::min<unsigned __int128>((scaled + activeScale_ - 1) / activeScale_, kFull));
-}
-
-void T::setTimer(WakeUps& wakeUps) {
-  if (!isRunning() || wakeUps.isCalling) return;
-  if (const uint64_t ticks = untilNext(wakeUps)) wakeUps.timer.set(ticks);
-}
-
-uint64_t T::wakeUp(WakeUps& wakeUps) {
-  if (wakeUps.counts.empty()) return 0;
-  wakeUps.isCalling = true;  // those who are woken ask for their next call
-  atLeast_ = std::max(atLeast_, *wakeUps.counts.begin());
-  wakeUps.counts.erase(wakeUps.counts.begin(), wakeUps.counts.upper_bound(count()));
-  call(wakeUps);
-  wakeUps.isCalling = false;
-  return isRunning() ? untilNext(wakeUps) : 0;
 }

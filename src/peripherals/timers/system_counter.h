@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
 #include <string_view>
 
 #include "bus/register_bank.h"
@@ -26,12 +25,11 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   static constexpr uint32_t kUnscaled = 1 << 24;
   enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2 };
 
-  /// The counts at which those who are connected want a call, and the timer for the next one.
-  struct WakeUps {
+  /// The next count at which somebody who is connected wants a call, and the timer for it.
+  struct WakeUp {
     kt::SlaveConnector<void()> kt::CounterInterface::*call;
     kt::TimerControl64 timer = {};
-    std::set<uint64_t> counts = {};
-    bool isCalling = false;
+    uint64_t count = kFull;  // which is never reached
   };
 
   void onBuilt() override;
@@ -57,11 +55,10 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   uint64_t overflow();
 
   // Calls
-  void request(WakeUps& wakeUps, uint64_t at);
-  void call(const WakeUps& wakeUps);
-  uint64_t wakeUp(WakeUps& wakeUps);
-  uint64_t untilNext(const WakeUps& wakeUps);
-  void setTimer(WakeUps& wakeUps);
+  void request(WakeUp& wakeUp, uint64_t at);
+  void setTimer(WakeUp& wakeUp);
+  uint64_t expired(WakeUp& wakeUp);
+  void call(const WakeUp& wakeUp);
 
   bool non_arch_start_at_default;
   uint32_t base_frequency;
@@ -95,8 +92,8 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   uint64_t scaledFrom_ = 0;  // the count when the scale came into force
   uint64_t stoppedAt_ = 0;
   uint64_t atLeast_ = 0;  // a timer that was woken never sees a count before its own
-  WakeUps signals_{&kt::CounterInterface::signalUpdate};
-  WakeUps events_{&kt::CounterInterface::eventUpdate};
+  WakeUp signal_{&kt::CounterInterface::signalUpdate};
+  WakeUp event_{&kt::CounterInterface::eventUpdate};
 
   kt::EventSource<std::string_view> unknownBehaviour_{
       "ArchMsg.Warning.UnknownBehaviour",
