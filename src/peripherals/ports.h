@@ -30,6 +30,9 @@ struct CounterInterface : Port {
   SlaveConnector<void(bool)> setEnabled{this, "setEnabled"};
   MasterConnector<void(uint64_t count)> requestEventUpdate{this, "requestEventUpdate"};
   SlaveConnector<void()> eventUpdate{this, "eventUpdate"};
+  /// A checkpoint has put the counter elsewhere. Whoever waits for a count goes on waiting as long as before,
+  /// and asks again.
+  SlaveConnector<void(uint64_t by)> countMoved{this, "countMoved"};
 };
 
 }  // namespace kt

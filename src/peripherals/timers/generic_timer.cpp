@@ -52,7 +52,8 @@ const kt::ComponentType& T::type() {
                   {"timer_reset", &T::resetInput},
                   {"cntvalueb.signalUpdate", &T::counterReached},
                   {"cntvalueb.setEnabled", &T::counterEnabled},
-                  {"cntvalueb.eventUpdate", &T::unexpectedEvent}},
+                  {"cntvalueb.eventUpdate", &T::unexpectedEvent},
+                  {"cntvalueb.countMoved", &T::counterMoved}},
         .unlistedRegisters = registers(),
         .make = kt::make<T>};
     for (uint32_t i = 0; i < 2 * kFrames; ++i) {
@@ -394,6 +395,15 @@ void T::counterReached() {
 
 void T::counterEnabled(bool enabled) {
   diagnostics_.say(4, "CounterInterface::setEnabled(%d) has been invoked\n", enabled);
+}
+
+void T::counterMoved(uint64_t by) {
+  for (Frame& f : frames_) {
+    if (!f.isSet) continue;
+    f.compare += by;
+    f.nextCompare += by;
+  }
+  counterReached();
 }
 
 void T::unexpectedEvent() { diagnostics_.say(2, "CounterInterface::eventUpdate called unexpectedly\n"); }

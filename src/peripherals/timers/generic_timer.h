@@ -79,6 +79,7 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   void setInterrupt(uint32_t frame, bool on);
   void counterReached();
   void counterEnabled(bool enabled);
+  void counterMoved(uint64_t by);
   void unexpectedEvent();
   void secureFrames();
 

@@ -308,6 +308,9 @@ TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
     board.write(kControl + 0x10, scale);
     board.write(kControl, 1 | 1 << 2);
   };
+  auto untilWarning = [&] { return board.read(kWatchdog + 0x10) - board.read(kReadFrame); };
+  board.write(kTimer + 0x28, 1000);
+  board.write(kWatchdog, 1);
   int timeouts = 0, warnings = 0;
   for (int step = 0; step < 20'000 && !testing::Test::HasFailure(); ++step) {
     SCOPED_TRACE(step);
@@ -318,9 +321,14 @@ TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
       case 1:
         reset.drive(true);
         break;
-      case 2:
+      case 2: {
+        board.advance(2);  // what the counter has jumped over is due
+        const uint32_t left = board.read(kTimer + 0x28), leftToWarning = untilWarning();
         EXPECT_EQ(below(2) ? checkpointOf(board).save(files) : checkpointOf(board).restore(files), "");
+        EXPECT_EQ(board.read(kTimer + 0x28), left) << "nobody waits longer for it";
+        EXPECT_EQ(untilWarning(), leftToWarning);
         break;
+      }
       case 3:
         board.write(kWatchdog + 0x08, 1 + below(3000));
         board.write(kWatchdog, 1);

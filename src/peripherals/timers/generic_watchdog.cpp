@@ -30,7 +30,8 @@ const kt::ComponentType& T::type() {
                 {"reset_in", &T::resetInput},
                 {"cntvalueb.signalUpdate", &T::counterReached},
                 {"cntvalueb.setEnabled", &T::counterEnabled},
-                {"cntvalueb.eventUpdate", &T::unexpectedEvent}},
+                {"cntvalueb.eventUpdate", &T::unexpectedEvent},
+                {"cntvalueb.countMoved", &T::counterMoved}},
       .unlistedRegisters = registers(),
       .make = kt::make<T>};
   return type;
@@ -171,6 +172,12 @@ void T::counterReached() {
 void T::counterEnabled(bool enabled) {
   if (!diagnostics) return;
   printMessage(MessageLevel::Warning, "CounterInterface::setEnabled(%d) has been invoked", enabled);
+}
+
+void T::counterMoved(uint64_t by) {
+  if (!(status_ & Enabled)) return;
+  compare_ += by;
+  timeout();
 }
 
 void T::unexpectedEvent() {

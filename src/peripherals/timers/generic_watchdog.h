@@ -33,6 +33,7 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   void timeout();
   void counterReached();
   void counterEnabled(bool enabled);
+  void counterMoved(uint64_t by);
   void unexpectedEvent();
   const char* enabledText() const { return status_ & Enabled ? "enabled" : "disabled"; }
 

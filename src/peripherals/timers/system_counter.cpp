@@ -152,11 +152,11 @@ void T::serialize(cp::SerializationInterface& state) {
   auto point = [&state](const char* name, WakeUp& wakeUp) {
     std::vector<uint64_t> counts(1, wakeUp.count);
     state.field(name, counts, {});
-    counts.push_back(wakeUp.count);  // who has asked before still relies on its call
-    wakeUp.count = std::ranges::min(counts);
+    wakeUp.count = counts.empty() ? kFull : std::ranges::min(counts);
   };
   // The count itself, too: who restores it may choose the other clock, whose timers have no state here.
-  uint64_t now = count();
+  const uint64_t before = count();
+  uint64_t now = before;
   state.object("registers", [&] {
     state.field("cntcr", control_);
     state.field("cntsr", status_);
@@ -187,6 +187,7 @@ void T::serialize(cp::SerializationInterface& state) {
   if (isRunning() && !overflowTimer_.isSet()) start();
   setTimer(signal_);
   setTimer(event_);
+  if (!cntvalueb.countMoved.isUnbound()) cntvalueb.countMoved(now - before);
 }
 
 void T::onReset(int) {
