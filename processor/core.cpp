@@ -51,7 +51,7 @@ void Core::reset(uint32_t start) {
   reservation_ = passBreakpointAt_ = kNoAddress;
   lastTrap_.pc = kNoAddress;
   leave_ = true;
-  ++resets_;
+  ++diversions_;
   chooseContext();
 }
 
@@ -118,7 +118,9 @@ void Core::runUntil(uint64_t cycle) {
 }
 
 void Core::jump(uint32_t address) {
-  pc = address & ~1u;
+  address &= ~1u;
+  if (address != pc) ++diversions_;  // debuggers write back what they have read, too
+  pc = address;
   sleeping_ = false;
 }
 

@@ -44,7 +44,7 @@ enum class Outcome : uint8_t {
   Done,
   Fault,
   ExclusiveFailed,  // an exclusive store after the reservation was lost
-  Abandoned,        // a reset came during the access
+  Abandoned,        // a reset came during the access, or the core was sent elsewhere
   NotServed,        // the memory leaves the change to the core
 };
 
@@ -87,8 +87,12 @@ class Core {
   Core(const Core&) = delete;
 
   void reset(uint32_t start);
-  /// How many there were: whoever lets others run looks whether one has come meanwhile.
-  uint32_t resets() const { return resets_; }
+  /// For whoever lets others run in the midst of an instruction. The answer tells, from now on, whether
+  /// somebody has sent the core elsewhere: a reset, another program, a restored one or a debugger's jump.
+  /// Then the instruction leaves no trace.
+  auto watchForDiversion() const {
+    return [this, before = diversions_] { return diversions_ != before; };
+  }
 
   /// Runs for `cycles` and to the end of the straight piece of code in which they end; of the instruction, if
   /// the board can interrupt the core.
@@ -251,7 +255,7 @@ class Core {
   uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 
-  // Rare instructions. False: the instruction trapped or jumped, or a reset came; `pc` is where to go on.
+  // Rare instructions. False: the instruction trapped or jumped, or has no effect; `pc` is where to go on.
   template <Operation o>
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
@@ -332,7 +336,7 @@ class Core {
   bool lockedUp_ = false;
   bool hitBreakpoint_ = false;
 
-  uint32_t resets_ = 0;
+  uint32_t diversions_ = 0;
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run

@@ -74,12 +74,11 @@ Outcome Core::transfer(Access& access) {
     if (std::byte* memory = localMemory(access.address, access.size)) return transferLocally(access, memory);
     if (hasInterruptsAt(access.address)) return accessInterrupts(access);
   }
-  const uint32_t resets = resets_;
+  const auto isDiverted = watchForDiversion();
   const Outcome outcome = surroundings_.transfer(access);
-  if (resets_ != resets) return Outcome::Abandoned;
-  if (outcome != Outcome::Done) return outcome;
-  if (access.page) openPage(access);
   if (access.kind == Access::Kind::Write) noteWrite(access.address, access.size);
+  if (isDiverted()) return Outcome::Abandoned;
+  if (outcome == Outcome::Done && access.page) openPage(access);
   return outcome;
 }
 
@@ -99,10 +98,10 @@ Outcome Core::transferLocally(Access& access, std::byte* memory) {
 /// Own memory and the interrupt controllers leave the change to the core.
 Outcome Core::changeOutside(Access& access, Operation operation) {
   if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
-  const uint32_t resets = resets_;
+  const auto isDiverted = watchForDiversion();
   const Outcome outcome = surroundings_.change(access, operation);
-  if (outcome == Outcome::Done) noteWrite(access.address, access.size);
-  return resets_ != resets ? Outcome::Abandoned : outcome;
+  noteWrite(access.address, access.size);
+  return isDiverted() ? Outcome::Abandoned : outcome;
 }
 
 /// Their registers are words, of which narrower accesses reach their own bytes.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <tuple>
 
 #include "programs/mixture.h"
 #include "register_watch.h"
@@ -258,25 +259,38 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   EXPECT_EQ(cause, 5u);
 }
 
-TEST(Core, StartsAnewAfterAResetWhileItWaitsForCode) {
-  TestMachine machine;
-  const uint32_t loop[] = {0x6f};
-  machine.load(loop);
-  machine.core.jump(TestMachine::kOutside);
-  machine.meanwhile = [&] { machine.core.reset(0x10000000); };
-  machine.run(1);
-  EXPECT_EQ(machine.core.pc, 0x10000000u);
-  EXPECT_EQ(machine.core.traps(), 0u);
-}
-
-TEST(Core, DoesNotEndForAProgramThatWasResetMeanwhile) {
-  TestMachine machine;
-  const uint32_t exit[] = {0x01800513, 0x01f01013, 0x00100073, 0x40705013};  // call 0x18 of the host
-  machine.load(exit);
-  machine.meanwhile = [&] { machine.core.reset(0x10000000); };
-  machine.run(1);
-  EXPECT_EQ(machine.core.pc, 0x10000000u);
-  EXPECT_FALSE(machine.exitCode);
+TEST(Core, LeavesNoTraceOfAnInstructionInWhoseMidstItIsSentElsewhere) {
+  const uint32_t code[] = {encode(kLw, 5, 6, 0),
+                           encode(kSw, 0, 6, 5),
+                           0x005322af /* amoadd.w */,
+                           0 /* traps to the next one */,
+                           encode(kAddi, 10, 0, 0x18) /* the call that ends the program */,
+                           0x01f01013,
+                           kEbreak,
+                           0x40705013};
+  for (const bool byReset : {false, true})
+    for (int moment = 1;; ++moment) {
+      TestMachine machine;
+      Core& core = machine.core;
+      machine.direct = false;
+      std::memcpy(machine.memory, code, sizeof code);
+      core.reset(TestMachine::kOutside);
+      core.x[6] = TestMachine::kOutside + sizeof code;
+      core.writeControlRegister(0x305, TestMachine::kOutside + 16);
+      const auto state = [&] { return std::tuple(core.pc, core.x, core.instructions(), core.traps()); };
+      auto expected = state();
+      int seen = 0;
+      machine.meanwhile = [&] {
+        if (++seen != moment) return;
+        byReset ? core.reset(256) : core.jump(256);
+        core.stop();
+        expected = state();
+      };
+      EXPECT_EQ(machine.run(), Stop::Requested);
+      EXPECT_EQ(machine.exitCode.has_value(), seen != moment);
+      if (seen != moment) break;
+      EXPECT_EQ(state(), expected) << "moment " << moment << ", reset " << byReset;
+    }
 }
 
 TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {

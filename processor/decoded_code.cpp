@@ -123,18 +123,18 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
 }
 
 /// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
-/// be fetched, which traps, or after a reset.
+/// be fetched, which traps, or the core was sent elsewhere.
 int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
   BlockWriter block(first, refinements_);
   uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
   int64_t cycles = 0;
   uint32_t at = address;
-  const uint32_t resets = resets_;
+  const auto isDiverted = watchForDiversion();
   for (int position = 1;; ++position) {
     uint32_t word;
     bool ends = position > limit || !page.lasting;
     if (!ends && !fetch(at, word, page)) {
-      if (resets_ != resets) return 0;
+      if (isDiverted()) return 0;
       if (position == 1) {
         trap(Cause::FetchFault, word);
         return 0;

@@ -61,7 +61,10 @@ struct Execute {
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
-    if (!(core.*function)(*op)) {
+    const auto isDiverted = core.watchForDiversion();
+    const bool goesOn = (core.*function)(*op);
+    if (isDiverted()) return;  // the time, too, may be another one
+    if (!goesOn) {
       core.remaining_ -= 1 + due(core, op);
       return;
     }
@@ -181,9 +184,9 @@ struct Execute {
   template <void (Core::*function)(const Op&)>
   static void look(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
-    const uint32_t resets = core.resets_;
+    const auto isDiverted = core.watchForDiversion();
     (core.*function)(*op);
-    if (core.resets_ == resets) return next(core, op + 1, remaining, context);
+    if (!isDiverted()) return next(core, op + 1, remaining, context);
   }
   static constexpr Op::Handler fetches = look<&Core::reportFetch>, accesses = look<&Core::reportAccess>;
 

@@ -240,9 +240,7 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  const auto wasReset = [this, resets = core.resets()] { return core.resets() != resets; };
-  const auto count = console_->read(buffer, wasReset);
-  if (wasReset()) return {};
+  const auto count = console_->read(buffer, core.watchForDiversion());
   if (!count) core.stop();
   return count;
 }
@@ -253,14 +251,16 @@ std::optional<uint32_t> Processor::openFile(const std::string& name) {
 }
 
 std::optional<uint32_t> Processor::serveInstead(uint32_t operation, uint32_t parameter) {
-  const auto wasReset = [this, resets = core.resets()] { return core.resets() != resets; };
-  return semihostingService ? semihostingService(operation, parameter, wasReset) : std::nullopt;
+  return semihostingService ? semihostingService(operation, parameter, core.watchForDiversion())
+                            : std::nullopt;
 }
 
 void Processor::exit(uint32_t code, const std::string& reason) {
+  const auto isObsolete = core.watchForDiversion();
+  console_->flush();
+  if (isObsolete()) return;
   ended_ = quits_ = true;
   core.stop();
-  console_->flush();
   exitCode_.fire(static_cast<int32_t>(code), "exit", reason);
 }
 

@@ -97,8 +97,7 @@ bool Core::atomic(const Op& op) {
 bool Core::illegal() {
   uint32_t instruction = 0;
   CodePage page;
-  fetch(pc, instruction, page);
-  trap(Cause::IllegalInstruction, instruction);
+  if (fetch(pc, instruction, page)) trap(Cause::IllegalInstruction, instruction);
   return false;
 }
 
@@ -133,21 +132,20 @@ bool Core::system(const Op& op) {
 }
 
 bool Core::breakpointInstruction(const Op& op) {
+  const auto isDiverted = watchForDiversion();
   uint32_t before = 0, after = 0;
   CodePage page;
-  if (op.length == 4 && fetch(pc - 4, before, page) && before == kBeforeCall && fetch(pc + 4, after, page) &&
-      after == kAfterCall) {
-    const uint32_t resets = resets_;
-    const auto answer = surroundings_.semihostingCall();
-    if (resets_ != resets) return false;  // whoever called is gone
-    if (answer)
-      x[10] = *answer;
-    else
-      ++remaining_;  // nothing ran
-    return answer.has_value();
-  }
-  trap(Cause::Breakpoint, pc);
-  return false;
+  const bool isCall = op.length == 4 && fetch(pc - 4, before, page) && before == kBeforeCall &&
+                      fetch(pc + 4, after, page) && after == kAfterCall;
+  const auto answer = isCall ? surroundings_.semihostingCall() : std::nullopt;
+  if (isDiverted()) return false;
+  if (answer)
+    x[10] = *answer;
+  else if (isCall)
+    ++remaining_;  // nothing ran
+  else
+    trap(Cause::Breakpoint, pc);
+  return answer.has_value();
 }
 
 bool Core::accessControlRegister(const Op& op) {

@@ -68,8 +68,9 @@ Stop stepAndWatch(Core& core, Accesses& accesses) {
 
   Accesses named = namedByNext(core);
   const uint64_t instructions = core.instructions();
+  const auto isDiverted = core.watchForDiversion();
   const bool trapped = watchForTrap(core, accesses, [&] { core.runNext(); });
-  if (!trapped && !core.isLockedUp() && core.instructions() != instructions) {
+  if (!trapped && !isDiverted() && !core.isLockedUp() && core.instructions() != instructions) {
     for (kt::CoreRegisterAccess& access : named)
       if (access.isUpdate) access.after = valueOf(core, access.number);
     accesses.insert(accesses.end(), named.begin(), named.end());

@@ -46,10 +46,10 @@ constexpr uint32_t kTicksInASecond = 1'000'000;  // clock() of the C library tak
 }  // namespace
 
 std::optional<uint32_t> Semihosting::call() {
-  const uint32_t operation = core_.x[10], parameter = core_.x[11], resets = core_.resets();
+  const uint32_t operation = core_.x[10], parameter = core_.x[11];
+  const auto isObsolete = core_.watchForDiversion();
   const auto result = host_.serveInstead(operation, parameter);
-  const bool isObsolete = core_.resets() != resets;  // another program runs now, and hasn't asked for it
-  return result || isObsolete ? result : serve(operation, parameter);
+  return result || isObsolete() ? result : serve(operation, parameter);
 }
 
 std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {
@@ -169,7 +169,7 @@ uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
 /// Returns how much was not read.
 std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   std::string text(std::min(size, kLongestText), '\0');
-  const uint32_t resets = core_.resets();
+  const auto isObsolete = core_.watchForDiversion();
   if (handle == InputHandle) {
     const auto count = host_.read(text);
     if (!count) return {};
@@ -182,7 +182,7 @@ std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uin
   } else {
     return fail(EBADF), size;
   }
-  if (core_.resets() != resets) return {};  // the memory belongs to another program
+  if (isObsolete()) return {};  // the memory may belong to another program
   core_.writeMemory(address, std::as_bytes(std::span(text)));
   return size - text.size();
 }
