@@ -535,6 +535,19 @@ TEST(Core, SaysWhatInstructionsDoToRegisters) {
       "34=6144@20 34:6144>6152@20 34:6152>6272@24 38:12>24@24 39:5>2147483651@24 40:4294967280>0@24 | ");
 }
 
+TEST(Core, SaysWhatTheHostAnswers) {
+  TestMachine machine;
+  const uint32_t call[] = {0x01f01013, kEbreak, 0x40705013};
+  machine.load(call);
+  machine.core.x[10] = 0x13;  // for the number of the last error, which is 0
+  std::vector<kt::CoreRegisterAccess> accesses;
+  for (int i = 0; i < 2; ++i) stepAndWatch(machine.core, accesses);
+  ASSERT_EQ(accesses.size(), 3u);
+  const kt::CoreRegisterAccess& answer = accesses[2];
+  EXPECT_EQ(std::tuple(answer.number, answer.isUpdate, answer.before, answer.after, answer.address),
+            std::tuple(kFirstGeneral + 10, true, 0x13, 0, 4));
+}
+
 TEST(InterruptController, ForgetsAfterAResetWhatTheTimeBeforeHasRaised) {
   constexpr uint32_t pending = 0x1004, enable = 0x2004;
   InterruptController controller;

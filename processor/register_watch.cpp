@@ -45,7 +45,8 @@ Accesses namedByNext(Core& core) {
     accesses.push_back({number, isUpdate, value, value, core.pc});
   };
   const uint32_t word = core.nextInstruction();
-  const NamedRegisters named = namedRegisters(word);
+  NamedRegisters named = namedRegisters(word);
+  if (decode(word).operation == Operation::ebreak) named = {{10, 11}, 10};  // a call, or else it traps
   for (const uint8_t number : named.read)
     if (number) note(kFirstGeneral + number, false);
   const ControlRegister* control = nullptr;
