@@ -5,8 +5,10 @@
 #include <random>
 #include <tuple>
 
+#include "framework/test_folder.h"
 #include "programs/mixture.h"
 #include "register_watch.h"
+#include "saved_state.h"
 #include "test_machine.h"
 
 namespace pexim {
@@ -291,6 +293,28 @@ TEST(Core, LeavesNoTraceOfAnInstructionInWhoseMidstItIsSentElsewhere) {
       if (seen != moment) break;
       EXPECT_EQ(state(), expected) << "moment " << moment << ", reset " << byReset;
     }
+}
+
+TEST(Core, EndsARunInWhoseMidstItIsRestored) {
+  TestMachine machine;
+  machine.direct = false;
+  const uint32_t loop[] = {encode(kLw, 5, 6, 0), 0xffdff06f};
+  machine.load(loop);
+  machine.core.x[6] = TestMachine::kOutside;
+  const kt::TestFolder folder;
+  const cp::Files files(folder.path.string(), "core");
+  kt::JSONValue state = kt::JSONValue::makeObject();
+  const auto serialize = [&](bool saving) {
+    cp::SerializationInterface interface(state, saving);
+    SavedState::serialize(machine.core, interface, files);
+  };
+  serialize(true);
+  machine.run(100'000);
+  machine.meanwhile = [&, isRestored = false]() mutable {
+    if (!std::exchange(isRestored, true)) serialize(false);
+  };
+  machine.core.run(1000);
+  EXPECT_LE(machine.core.cycles(), 1000u);
 }
 
 TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {

@@ -174,7 +174,9 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
     restart();  // or a lockup would stay
   const uint64_t cycles = core.cycles(), instructions = core.instructions();
   SavedState::serialize(core, state, files);
-  // Whoever steps counts from where the core is now, and so does text that waits for its line end.
+  // No time has passed for the core since it was saved. Whoever steps counts from where it is now, and so
+  // does text that waits for its line end.
+  clockCycle_ += core.cycles() - cycles;
   for (StepEnd& end : stepEnds_) {
     if (end.cycle != kNever) end.cycle += core.cycles() - cycles;
     if (end.instruction != kNever) end.instruction += core.instructions() - instructions;
@@ -189,8 +191,6 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
   if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
-  frequency_ = 0;  // no time has passed for the core since it was saved
-  followClock();
   isOff_ = wasOff && core.asleep();                    // the power unit has no state here
   if (std::exchange(inPowerReset_, false)) restart();  // it may be new, and has switched the core on
 }

@@ -46,6 +46,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
   core.chooseContext();
   core.invalidate(0, ~0u);
   core.codeIsStale_ = core.leave_ = true;
+  core.runEnd_ = core.cycles();  // a run in whose midst this happens would take the difference for its own
 }
 
 void SavedState::serialize(InterruptController& controller, cp::SerializationInterface& state) {

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "components/checkpoint.h"
+#include "components/core_control.h"
 #include "components/view/client.h"
 #include "debug/sorel/services/events.h"
 #include "debug/sorel/simulation_access.h"
@@ -49,12 +50,14 @@ class Debugger final : public KUMOCallbackObj {
   uint32_t appliOpen(const char* name, const char*) override { return file.empty() ? kNone : name[0]; }
   void appliInput(uint32_t stream, uint32_t count, uint32_t* got, char* buffer) override {
     if (stream != 'l') return;
+    if (const auto work = std::exchange(meanwhile, nullptr)) return work();
     *got = static_cast<uint32_t>(file.copy(buffer, count));
     file.erase(0, *got);
   }
 
   std::string output;
   std::string file;
+  std::function<void()> meanwhile;  // happens in place of the first answer
 
  private:
   std::mutex mutex;
@@ -239,6 +242,32 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
   });
+}
+
+TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
+  debugger.file = "one\n";
+  debug("processor/programs/O2/file.elf", [&] {
+    const kt::TestFolder folder;
+    const cp::Files early(folder.path.string(), "early"), late(folder.path.string(), "late");
+    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
+    auto* control = eslapi::obtain<kt::CoreControl>(cpu);
+    const auto atOnce = [](const auto& work) { kt::TaskQueue::instance().run(work); };
+    atOnce([&] {
+      EXPECT_EQ(checkpoint->save(early), "");
+      control->enableExecution(false);
+    });
+    cpu->KUMOExecSingleStep(25'000'000, true, false);  // a second passes without the program
+    debugger.waitForStop();
+    atOnce([&] {
+      EXPECT_EQ(checkpoint->save(late), "");
+      EXPECT_EQ(checkpoint->restore(early), "");
+      control->enableExecution(true);
+    });
+    debugger.meanwhile = [&] { EXPECT_EQ(checkpoint->restore(late), ""); };
+    runToStop();
+  });
+  EXPECT_EQ(debugger.output, "> one\n");
+  EXPECT_NEAR(sc_core::sc_time_stamp().to_seconds(), 1, 0.1);
 }
 
 TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
