@@ -1,5 +1,8 @@
 // Options of the command line that act on the processor without a debugger.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -12,6 +15,7 @@
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 
 struct Options : testing::Test {
   static scx::ProgramResult run(std::vector<std::string> arguments,
@@ -133,6 +137,26 @@ TEST_F(Options, WhoStopsARunHearsWhetherItsResultsWereKept) {
     EXPECT_TRUE(has(result, "Error: ")) << result.output;
     EXPECT_EQ(result.status, status) << result.output;
   }
+}
+
+TEST_F(Options, WhoeverReadsTheOutputTheResultsAreKept) {
+  const std::string key = folder / "key", idle = folder / "idle";
+  const std::string checkpoint = folder / "checkpoint", dump = folder / "dump";
+  std::ofstream(key) << "go";
+  ASSERT_EQ(mkfifo(idle.c_str(), 0600), 0);
+  const int reader = open(idle.c_str(), O_RDWR);  // who reads nothing
+  const std::string flood =
+      "bin/kalu2 firmware/flood.elf -C zep_kalu2_board.telnetterminal0.start_telnet=0"
+      " -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
+      " -C zep_kalu2_board.UART0.out_file=- -C zep_kalu2_board.UART0.in_file=" +
+      key + " --save " + checkpoint + " --dump " + dump + "@0x30000000,100 ";
+  for (const std::string& output : {"--timelimit 0.5 >" + idle, "| head -n 1 >/dev/null"s, ">/dev/full"s}) {
+    fs::create_directory(checkpoint);
+    EXPECT_NE(std::system((flood + output).c_str()), -1);
+    EXPECT_TRUE(fs::remove(dump)) << output;
+    EXPECT_GT(fs::remove_all(checkpoint), 1u) << output;
+  }
+  close(reader);
 }
 
 TEST_F(Options, AFullDiskFailsTheProgram) {

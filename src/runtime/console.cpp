@@ -9,15 +9,18 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <system_error>
 #include <utility>
+
+#include "runtime/stuck_output.h"
 
 namespace scx {
 namespace {
 
-constexpr char kEnd = -1;  // ends the watching thread
+constexpr char kEnd = 0;  // no signal: ends the watching thread
 
-// A signal handler may do next to nothing: it sends the event through a pipe to the watching thread.
+// A signal handler may do next to nothing: it sends the signal through a pipe to the watching thread.
 int eventPipe[2];  // closed after the run
 std::atomic<int> requests;
 
@@ -27,10 +30,25 @@ bool isOutputClosed() {
   return poll(&output, 1, 0) > 0;
 }
 
+/// The limit behind a signal of run_limits.h.
+const char* limitOf(int signal) {
+  return signal == SIGALRM   ? "Run time has been exceeded."
+         : signal == SIGPROF ? "CPU time has been exceeded."
+                             : nullptr;
+}
+
+int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT || limitOf(signal) ? 1 : 2; }
+
 /// Whoever asks for the end once may send several signals.
 bool isRepeated(int signal, const siginfo_t& info) {
   // Terminals and readers that go say so again and again, and never insist.
   if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
+  // A limit does, but only when it is the one that ends the run.
+  if (limitOf(signal)) {
+    static std::atomic<int> first;
+    if (requests == 0) first = signal;
+    return signal != first;
+  }
   // `timeout` sends its signal to the program, and then to the whole group. It does the same for Ctrl-C,
   // which has reached the program by then.
   using Clock = std::chrono::steady_clock;
@@ -49,7 +67,7 @@ void takeSignal(int signal, siginfo_t* info, void*) {
   const int former = errno;
   const bool isMeant = signal != SIGPIPE || isOutputClosed();
   if (isMeant && !isRepeated(signal, *info)) {
-    const char event = signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2;
+    const char event = static_cast<char>(signal);
     // The third one ends a process that hangs in its end, and so does the first after the run.
     if (++requests > 2 || write(eventPipe[1], &event, 1) < 0) {
       std::signal(signal, SIG_DFL);
@@ -59,7 +77,7 @@ void takeSignal(int signal, siginfo_t* info, void*) {
   errno = former;
 }
 
-char receiveEvent() {
+char receiveSignal() {
   char event = kEnd;
   while (read(eventPipe[0], &event, 1) < 0 && errno == EINTR) {
   }
@@ -68,14 +86,14 @@ char receiveEvent() {
 
 }  // namespace
 
-ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(stop)) {
+ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
   requests = 0;
   watcher_ = std::thread([this] { watch(); });
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
-  for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE}) {
+  for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE, SIGALRM, SIGPROF}) {
     struct sigaction former;
     sigaction(signal, nullptr, &former);
     // It shall outlive its terminal, or whoever reads what it prints.
@@ -85,6 +103,7 @@ ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(sto
 }
 
 ConsoleControl::~ConsoleControl() {
+  std::fflush(stdout);  // while somebody sees to it that it comes to an end
   const int in = std::exchange(eventPipe[1], -1);
   if (write(in, &kEnd, 1) == 1) watcher_.join();
   close(in);
@@ -92,33 +111,36 @@ ConsoleControl::~ConsoleControl() {
 }
 
 std::optional<int> ConsoleControl::exitCode() const {
-  const int event = firstEvent_;
-  return event < 0 ? std::nullopt : std::optional(event);
+  const int code = exitCode_;
+  return code < 0 ? std::nullopt : std::optional(code);
 }
 
 void ConsoleControl::watch() {
-  int event = receiveEvent();
-  if (event == kEnd) return;
-  firstEvent_ = event;
-  if (say("\nStopping simulation...\n\n") && stop_()) {
-    event = receiveEvent();
-    if (event == kEnd) return;
-    const std::string keys[] = {"\nSimulation received Ctrl-C", "\nSimulation received Ctrl-Break", ""};
-    say(keys[event] + "\nTerminating simulation...\n\n");
+  int signal = receiveSignal();
+  if (signal == kEnd) return;
+  const char* const limit = limitOf(signal);
+  const std::jthread patience(releaseStuckWriters, limit ? limit + std::string(" ") : "");
+  if (!limit) {
+    exitCode_ = exitCodeOf(signal);
+    say("\nStopping simulation...\n\n");
   }
-  _exit(event);
+  if (stop_(limit)) {
+    signal = receiveSignal();
+    if (signal == kEnd) return;
+    say(signal == SIGINT    ? "\nSimulation received Ctrl-C"
+        : signal == SIGQUIT ? "\nSimulation received Ctrl-Break"
+                            : "");
+    say("\nTerminating simulation...\n\n");
+    std::fputs(
+        "WARNING: What the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
+        stderr);
+  }
+  _exit(exitCodeOf(signal));
 }
 
-/// False when the reader of a full pipe doesn't go on within a second. Then the program stands still, too,
-/// and can't come to its end.
-bool ConsoleControl::say(const std::string& text) const {
-  pollfd output{STDOUT_FILENO, POLLOUT, 0};
-  if (poll(&output, 1, 1000) == 0) return false;
-  const bool free = ftrylockfile(stdout) == 0;  // the thread that holds the stream may be the one that hangs
-  if (free) std::fflush(stdout);
-  [[maybe_unused]] const auto written = quiet_ ? 0 : write(STDOUT_FILENO, text.data(), text.size());
-  if (free) funlockfile(stdout);
-  return true;
+void ConsoleControl::say(const char* text) const {
+  if (!quiet_) std::fputs(text, stdout);
+  std::fflush(stdout);
 }
 
 bool hasPrintedAll() { return (std::fflush(stdout) == 0 && !std::ferror(stdout)) || isOutputClosed(); }

@@ -4,18 +4,19 @@
 #include <atomic>
 #include <functional>
 #include <optional>
-#include <string>
 #include <thread>
 
 namespace scx {
 
-/// While it lives, the first Ctrl-C (or Ctrl-\, a request to terminate, or the end of the terminal or of
-/// whoever reads what is printed) calls `stop` on a thread of its own. A second Ctrl-C, Ctrl-\ or request
-/// ends the process at once; so does the first where `stop` answers that nobody would hear of it. There is
-/// one at a time.
+/// The one way in which a run is ended from outside. While it lives, the first Ctrl-C (or Ctrl-\, a request
+/// to terminate, the end of the terminal or of whoever reads what is printed, or a limit of run_limits.h)
+/// calls `stop` on a thread of its own, and from then on the run waits for nobody who reads nothing. Whoever
+/// asks once more ends the process at once; so does the first where `stop` answers that nobody would hear of
+/// it. There is one at a time.
 class ConsoleControl {
  public:
-  explicit ConsoleControl(std::function<bool()> stop);
+  /// `stop` gets the limit that was exceeded, or null when somebody has asked.
+  explicit ConsoleControl(std::function<bool(const char* limit)> stop);
   ~ConsoleControl();
   ConsoleControl(const ConsoleControl&) = delete;
 
@@ -27,11 +28,11 @@ class ConsoleControl {
 
  private:
   void watch();
-  bool say(const std::string& text) const;
+  void say(const char* text) const;
 
-  std::function<bool()> stop_;
+  std::function<bool(const char*)> stop_;
   std::atomic<bool> quiet_ = false;
-  std::atomic<int> firstEvent_ = -1;
+  std::atomic<int> exitCode_ = -1;
   std::thread watcher_;
 };
 

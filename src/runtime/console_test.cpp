@@ -6,13 +6,14 @@
 
 #include <atomic>
 #include <csignal>
+#include <thread>
 
 namespace scx {
 namespace {
 
 TEST(ConsoleControl, AsksOnceForAStop) {
   std::atomic<int> stops = 0;
-  ConsoleControl console([&] {
+  ConsoleControl console([&](const char*) {
     ++stops;
     stops.notify_all();
     return true;
@@ -31,7 +32,7 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
     std::signal(SIGHUP, before);
     std::atomic<bool> stopped = false;
     {
-      ConsoleControl console([&] { return stopped = true; });
+      ConsoleControl console([&](const char*) { return stopped = true; });
       console.setQuiet();
       std::raise(SIGHUP);
     }
@@ -44,7 +45,7 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
 // In both, a second request would end this process, with 1.
 TEST(ConsoleControl, TakesAKeysSignalThatAProcessPassesOnForOne) {
   {
-    ConsoleControl console([] { return true; });
+    ConsoleControl console([](const char*) { return true; });
     console.setQuiet();
     std::raise(SIGQUIT);  // counts like one from the terminal
     kill(getpid(), SIGQUIT);
@@ -52,7 +53,7 @@ TEST(ConsoleControl, TakesAKeysSignalThatAProcessPassesOnForOne) {
   kill(getpid(), SIGQUIT);  // the run is over by now
 }
 TEST(ConsoleControl, TakesASignalThatAProcessSendsTwiceForOne) {
-  ConsoleControl console([] { return true; });
+  ConsoleControl console([](const char*) { return true; });
   console.setQuiet();
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
@@ -62,7 +63,7 @@ TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto hang = [](int signal) {
     dup2(STDERR_FILENO, STDOUT_FILENO);
-    ConsoleControl console([] { return true; });
+    ConsoleControl console([](const char*) { return true; });
     std::printf("last words");
     std::raise(SIGINT);
     std::raise(signal);
@@ -78,26 +79,27 @@ TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
 TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto build = [] {
-    ConsoleControl console([] { return false; });
+    ConsoleControl console([](const char*) { return false; });
     std::raise(SIGTERM);
     for (;;) pause();
   };
   EXPECT_EXIT(build(), testing::ExitedWithCode(2), "");
 }
 
-TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessWhoseOutputNobodyTakes) {
+TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto standStill = [] {
+  const auto print = [] {
     int ends[2];
-    if (pipe2(ends, O_NONBLOCK)) return;
-    while (write(ends[1], "", 1) > 0) {
-    }
+    if (pipe(ends)) return;
     dup2(ends[1], STDOUT_FILENO);
-    ConsoleControl console([] { return true; });
-    std::raise(SIGTERM);
-    for (;;) pause();
+    ConsoleControl console([](const char*) { return true; });
+    console.setQuiet();
+    std::thread([] { std::raise(SIGTERM); }).detach();
+    while (std::puts("Is anybody there?") >= 0) {
+    }
+    std::exit(hasPrintedAll() ? 0 : 7);
   };
-  EXPECT_EXIT(standStill(), testing::ExitedWithCode(2), "");
+  EXPECT_EXIT(print(), testing::ExitedWithCode(7), "Nobody has read the output for a second");
 }
 
 }  // namespace

@@ -168,10 +168,14 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
   // Whoever stops a run has seen how it went, but not yet whether its results can be kept.
   uint64_t seenErrors = 0;
-  scx::ConsoleControl console([&] {
-    kt::TaskQueue::instance().post([&] { seenErrors = countErrors(); });
-    scx::getSimulationEngine().requestShutdown();
-    return scx::getSimulationEngine().hasStarted();
+  scx::ConsoleControl console([&](const char* limit) {
+    auto& simulation = scx::getSimulationEngine();
+    kt::TaskQueue::instance().post([&simulation, &seenErrors, limit] {
+      if (limit) return simulation.failAtLimit(limit);
+      seenErrors = countErrors();
+      simulation.requestShutdown();
+    });
+    return simulation.hasStarted();
   });
   scx::scx_configure_from_args(arguments, kOwnOptions, console);
 

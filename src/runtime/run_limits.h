@@ -1,26 +1,16 @@
 // Ends a run that has used up the host time that the user gave it.
 #pragma once
 
-#include <functional>
-#include <thread>
-
 namespace scx {
 
-/// Watches the limits on a thread of its own for as long as it lives. A negative limit is none.
+/// While it lives, the process gets SIGPROF when it has used so many seconds of CPU time, and SIGALRM when so
+/// many have passed; again every 10 s, should it still run. A negative limit is none. ConsoleControl hears
+/// it.
 class RunLimits {
  public:
-  /// `exceeded` is called once, on that thread, with the reason.
-  RunLimits(double cpuTimeLimit, double runTimeLimit, std::function<void(const char* reason)> exceeded);
-
- private:
-  std::jthread watcher_;
+  RunLimits(double cpuTimeLimit, double runTimeLimit);
+  ~RunLimits();
+  RunLimits(const RunLimits&) = delete;
 };
-
-/// The CPU time that the process has used, in seconds.
-struct CpuTime {
-  double user;
-  double system;
-};
-CpuTime getProcessTimes();
 
 }  // namespace scx

@@ -4,38 +4,47 @@
 
 #include <chrono>
 #include <future>
+#include <string>
+
+#include "runtime/console.h"
 
 namespace scx {
 namespace {
 
 using namespace std::chrono_literals;
 
-TEST(RunLimits, EndsTheRunAfterAFractionOfASecond) {
-  const auto start = std::chrono::steady_clock::now();
+struct RunLimitsTest : testing::Test {
   std::promise<std::string> exceeded;
-  RunLimits limits(-1, 0.15, [&](const char* reason) { exceeded.set_value(reason); });
-  EXPECT_EQ(exceeded.get_future().get(), "Run time has been exceeded.");
+  std::future<std::string> reason = exceeded.get_future();
+  ConsoleControl console{[this](const char* limit) {
+    exceeded.set_value(limit);
+    return true;
+  }};
+};
+
+TEST_F(RunLimitsTest, EndTheRunAfterAFractionOfASecond) {
+  const auto start = std::chrono::steady_clock::now();
+  const RunLimits limits(1000, 0.15);
+  EXPECT_EQ(reason.get(), "Run time has been exceeded.");
   const auto elapsed = std::chrono::steady_clock::now() - start;
   EXPECT_GE(elapsed, 150ms);
   EXPECT_LT(elapsed, 30s);
 }
 
-TEST(RunLimits, CountsCpuTimeAndNotIdleTime) {
-  std::promise<std::string> exceeded;
-  auto reason = exceeded.get_future();
-  RunLimits limits(0.1, -1, [&](const char* reason) { exceeded.set_value(reason); });
+TEST_F(RunLimitsTest, CountCpuTimeAndNotIdleTime) {
+  const RunLimits limits(0.1, -1);
   EXPECT_EQ(reason.wait_for(200ms), std::future_status::timeout);
   while (reason.wait_for(0s) != std::future_status::ready) {
   }
   EXPECT_EQ(reason.get(), "CPU time has been exceeded.");
 }
 
-TEST(RunLimits, EndsItsWatchAtOnceWithTheRun) {
-  const auto start = std::chrono::steady_clock::now();
-  {
-    RunLimits limits(1000, 1000, [](const char* reason) { ADD_FAILURE() << reason; });
+TEST_F(RunLimitsTest, HoldOnlyForTheRun) {
+  { const RunLimits limits(0.02, 0.02); }
+  for (const auto start = std::chrono::steady_clock::now();
+       std::chrono::steady_clock::now() - start < 50ms;) {
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+  EXPECT_EQ(reason.wait_for(0s), std::future_status::timeout);
 }
 
 }  // namespace

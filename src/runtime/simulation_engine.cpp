@@ -291,25 +291,26 @@ void SimulationEngine::reset() {
   startRun();
 }
 
+void SimulationEngine::failAtLimit(const char* reason) {
+  auto& report = getReportHandler();
+  report.setQuiet(false);  // the run fails, and whoever wants no information has to know why
+  report.info("Simulation is stopping. Reason", "%s", reason);
+  ++errorCount_;
+  requestShutdown();
+}
+
 void SimulationEngine::startLimits() {
-  const auto endRun = [this](const char* reason) {
-    auto& report = getReportHandler();
-    report.setQuiet(false);  // the run fails, and whoever wants no information has to know why
-    report.info("Simulation is stopping. Reason", "%s", reason);
-    ++errorCount_;
-    requestShutdown();
-  };
   // Simulated time has 64 bits, and what is due after them would never come. The last quarter of an hour is
   // left to those who look ahead.
   constexpr uint64_t lastTick = ~uint64_t{0} - (uint64_t{1} << 50);
-  endOfTime_ = scheduler().createTimer("end of time", [endRun] {
-    endRun("Simulated time has come to its end, after 213 days.");
+  endOfTime_ = scheduler().createTimer("end of time", [this] {
+    failAtLimit("Simulated time has come to its end, after 213 days.");
     return 0;
   });
   endOfTime_->set(lastTick - scheduler().getCurrentTime());
   if (isSingleThreaded_) return;
   trace("initCpuTimeLimits()");
-  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, endRun);
+  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit);
 }
 
 void SimulationEngine::startRun() {

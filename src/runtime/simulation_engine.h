@@ -120,6 +120,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
   void requestShutdown();
+  /// The same for a run that has lasted too long, which makes it a failure. For the simulation thread.
+  void failAtLimit(const char* reason);
   bool isEnding() const { return shutdownRequested_ || ended_; }
   /// No thread of the program's own may disturb a run that is compared with others.
   bool isSingleThreaded() const { return isSingleThreaded_; }

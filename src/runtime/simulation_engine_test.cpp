@@ -158,14 +158,6 @@ TEST_F(Engine, EndsBeforeItHasBegunWhenAskedTo) {
   EXPECT_EQ(scheduler->getCurrentTime(), 0u);
 }
 
-TEST_F(Engine, EndsTheRunWhenItsHostTimeIsUsedUp) {
-  engine().settings.runTimeLimit = 0.05;
-  auto timer = scheduler->createTimer("busy", [] { return 1'000'000; });
-  timer->set(1);
-  sc_core::sc_start();
-  EXPECT_EQ(engine().getModelErrorCount(), 1u);
-}
-
 TEST_F(Engine, EndsTheRunBeforeSimulatedTimeDoes) {
   auto timer = scheduler->createTimer("hourly", [] { return 3600 * 1'000'000'000'000; });
   timer->set(1);

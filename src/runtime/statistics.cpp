@@ -1,10 +1,19 @@
 #include "runtime/statistics.h"
 
+#include <sys/resource.h>
+
 #include <algorithm>
 
 #include "framework/text.h"
 
 namespace scx {
+
+CpuTime getProcessTimes() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  auto seconds = [](const timeval& time) { return double(time.tv_sec) + 1e-6 * double(time.tv_usec); };
+  return {seconds(usage.ru_utime), seconds(usage.ru_stime)};
+}
 
 std::map<std::string, uint64_t> Statistics::countInstructions() const {
   std::map<std::string, uint64_t> counts;

@@ -7,9 +7,15 @@
 #include <string>
 
 #include "runtime/debug_targets.h"
-#include "runtime/run_limits.h"
 
 namespace scx {
+
+/// The CPU time that the process has used, in seconds.
+struct CpuTime {
+  double user;
+  double system;
+};
+CpuTime getProcessTimes();
 
 /// Measures from its creation on. The processors must be there until the end.
 class Statistics {
