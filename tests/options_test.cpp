@@ -144,7 +144,7 @@ TEST_F(Options, WhoeverReadsTheOutputTheResultsAreKept) {
   const std::string checkpoint = folder / "checkpoint", dump = folder / "dump";
   std::ofstream(key) << "go";
   ASSERT_EQ(mkfifo(idle.c_str(), 0600), 0);
-  const int reader = open(idle.c_str(), O_RDWR);  // who reads nothing
+  const int reader = open(idle.c_str(), O_RDWR | O_CLOEXEC);  // who reads nothing
   const std::string flood =
       "bin/kalu2 firmware/flood.elf -C zep_kalu2_board.telnetterminal0.start_telnet=0"
       " -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
@@ -201,6 +201,7 @@ TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
       {{"--start", "cpu7=0x0"}, "target instance \"cpu7\" not found"},
       {{"--data", hello + "@lake:0x0"}, "memory space not found: 'lake'"},
       {{"--data", hello + "@0x6zz"}, "invalid address: '0x6zz'"},
+      {{"--data", hello + "@99999999999g"}, "invalid address: '99999999999g'"},
       {{"--dump", (folder / "out") + "@lake:0x0,1"}, "memory space 'lake' is not found"},
       {{"-a", "cpu[=" + hello}, "Runaway"},
       {{"--log", "/dev/full"}, "--log: cannot write to '/dev/full'"},

@@ -39,7 +39,7 @@ struct Program {
   const char* arguments;
   const char* prints;
   int exitCode;
-  friend void PrintTo(const Program& program, std::ostream* out) { *out << program.arguments; }
+  friend void PrintTo(const Program& program, std::ostream* out) { *out << "kalu2 " << program.arguments; }
 };
 
 class ProgramTest : public testing::TestWithParam<Program> {};

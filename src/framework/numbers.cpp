@@ -42,8 +42,9 @@ int64_t parseInteger(std::string_view text, size_t* end, int base) {
     value = value * base + digit;
   }
   if (base == 10 && i > first && at(i)) {
-    if (const size_t power = std::string_view("kmgtp").find(at(i)); power != std::string_view::npos) {
-      value <<= 10 * (power + 1);
+    const size_t power = std::string_view("kmgtp").find(at(i)) + 1;  // 0 for other characters
+    if (power > 0 && value <= ~uint64_t{0} >> 10 * power) {
+      value <<= 10 * power;
       ++i;
     }
   }

@@ -24,7 +24,7 @@ uint64_t leadingNumber(std::string_view text);
 
 /// A number as users write it on the command line: also binary with 0b, and decimal with one of the suffixes
 /// k, m, g, t, p for powers of 1024. `end` receives the place of the first character that isn't part of it,
-/// as a digit for which 64 bits are too few.
+/// as a digit or suffix for which 64 bits are too few.
 int64_t parseInteger(std::string_view text, size_t* end = nullptr, int base = 0);
 
 /// "1", "t", "y", "yes", "on", "true" in any case, and their opposites; anything else is an error and false.

@@ -13,6 +13,7 @@
 #include "framework/singleton_registry.h"
 #include "framework/stoppable_sleep.h"
 #include "framework/tasks.h"
+#include "framework/text.h"
 #include "framework/version.h"
 #include "plugins/built_in.h"
 #include "runtime/checkpoints.h"
@@ -423,16 +424,20 @@ void SimulationEngine::notify_stopped() {
   ports_.tellStopped();
   sorel_->timeChanged(false);
   // Without anybody who could let it run again, a stopped simulation is over.
-  if (debugEnabled_ || targets_.hasDebuggers()) return;
-  constexpr const char* kTitle = "Simulation is stopping. Reason";
-  if (settings.cycleLimit && countCycles(targets_).value_or(lastCycle_) >= lastCycle_)
-    getReportHandler().info(kTitle, "Cycle limit has been exceeded.");
-  else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints))
-    getReportHandler().info(kTitle, "Breakpoint at %#llx has been reached.",
-                            static_cast<unsigned long long>(*address));
-  else if (!shutdownRequested_)
-    getReportHandler().info(kTitle, "It was stopped, and there is no debugger that could let it run on.");
-  requestShutdown();
+  const bool isOver = !debugEnabled_ && !targets_.hasDebuggers();
+  const auto tell = [isOver](const std::string& reason) {
+    const char* const title = isOver ? "Simulation is stopping. Reason" : "Simulation is paused. Reason";
+    getReportHandler().info(title, "%s", reason.c_str());
+  };
+  if (lastCycle_ > 0 && countCycles(targets_).value_or(lastCycle_) >= lastCycle_) {
+    lastCycle_ = 0;  // the limit holds once
+    tell("Cycle limit has been exceeded.");
+  } else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints)) {
+    tell(kt::formatText("Breakpoint at %#llx has been reached.", static_cast<unsigned long long>(*address)));
+  } else if (isOver && !shutdownRequested_) {
+    tell("It was stopped, and there is no debugger that could let it run on.");
+  }
+  if (isOver) requestShutdown();
 }
 
 void SimulationEngine::notify_idle() {
