@@ -432,7 +432,7 @@ void CommandLine::setParameters() {
 void CommandLine::listParameters() {
   const auto write = [&](std::ostream& out, ListingFormat format) {
     writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
-    if (!out.flush()) fail(": cannot write the list of parameters");
+    if (!out.flush() && &out != &std::cout) fail(": cannot write the list of parameters");
     throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
   if (listParams && settings.listingFile.empty()) write(std::cout, ListingFormat::Text);

@@ -124,7 +124,7 @@ void ConsoleControl::watch() {
     exitCode_ = exitCodeOf(signal);
     say("\nStopping simulation...\n\n");
   }
-  if (stop_(limit)) {
+  if (stop_(limit) || signal == SIGPIPE) {  // who wants no more to read is in no hurry
     signal = receiveSignal();
     if (signal == kEnd) return;
     say(signal == SIGINT    ? "\nSimulation received Ctrl-C"
