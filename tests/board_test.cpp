@@ -50,6 +50,55 @@ TEST(BoardViews, ListTheParametersThatUsersCanSet) {
   }
 }
 
+/// Everything that debuggers see of a board: the values of its parameters and registers.
+std::map<std::string, std::string> look(kt::WroughtComponent& board) {
+  std::map<std::string, std::string> seen;
+  kt::KUMOMap views;
+  board.populateKUMOMap(views, "");
+  for (const auto& [path, interface] : views) {
+    auto& view = dynamic_cast<eslapi::KUMO&>(*interface);
+    uint32_t count = 0;
+    for (const auto& record : eslapi::readList<eslapi::KUMOParameterInfo_t>(
+             [&view = view](auto... page) { return view.KUMOGetParameters(page...); })) {
+      const auto info = kt::ParameterInfo::of(record);
+      auto value = info.record({});
+      view.KUMOGetParameterValues(1, &count, &value);
+      seen[path + "." + info.name] = info.valueOf(value).text;
+    }
+    for (const auto& info : eslapi::readList<eslapi::KUMORegDesc_t>(
+             [&view = view](auto... page) { return view.KUMORegGetMap(eslapi::kNone, page...); })) {
+      eslapi::KUMORegValue_t value{.regNumber = info.regNumber};
+      view.KUMORegRead(1, &value, &count, false);
+      seen[path + "." + info.name.str()] = std::string(value.bytes.begin(), value.bytes.end());
+    }
+  }
+  return seen;
+}
+
+TEST(BoardParameters, ChangeNothingWhenTheirListedValuesAreGiven) {
+  kt::Params listed;
+  for (const kt::DescribedInstance& instance : kt::describeInstances(Platform::type()))
+    for (const kt::ParameterInfo& parameter : instance.parameters)
+      listed[kt::childName(instance.path, parameter.name)] = parameter.defaultText();
+  std::map<std::string, std::string> boards[2];
+  for (const bool isGiven : {false, true}) {
+    kt::Params given = isGiven ? listed : kt::Params();
+    given["zep_kalu2_board.smsc_91c111.enabled"] = "1";  // or it shows nothing
+    kt::ManualSimulation simulation;
+    const auto platform = Platform::type().instantiate("top", &simulation, given);
+    platform->configure(given);
+    platform->init();
+    platform->interconnect();
+    platform->reset(0);
+    boards[isGiven] = look(*platform);
+  }
+  EXPECT_GT(boards[0].size(), 1000u);
+  for (const auto& [name, value] : boards[0]) {
+    if (name.ends_with(".Port")) continue;  // each takes the next free one
+    EXPECT_EQ(boards[1][name], value) << name;
+  }
+}
+
 struct BoardTest : testing::Test {
   BoardTest() {
     const kt::ComponentType& type = Platform::type();

@@ -175,6 +175,14 @@ TEST_F(Options, ListingsShareAFile) {
   EXPECT_NE(all.find("## Memory space"), std::string::npos);
 }
 
+TEST_F(Options, TheParameterListingIsAConfigurationFile) {
+  const auto listing = run({"--list-params"});
+  const std::string file = folder / "settings";
+  std::ofstream(file) << listing.output;
+  EXPECT_TRUE(has(listing, "\nzep_kalu2_board.smsc_91c111.cache_size=8192 ")) << "what is in force";
+  EXPECT_EQ(run({"-f", file, "--list-params"}).output, listing.output);
+}
+
 TEST_F(Options, AParameterCanBeMeantForEveryPlatform) {
   const std::string file = folder / "x", settings = folder / "settings";
   const std::string line = "*.zep_kalu2_board.UART0.out_file=" + file;

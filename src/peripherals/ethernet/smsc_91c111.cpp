@@ -155,12 +155,11 @@ const kt::ComponentType& SMSC_91C111::type() {
       .version = "1.00",
       .isReported = true,
       .firstParameterId = 1,
-      .parameters =
-          {{"enabled", &T::enabled, false, "Host interface connection enabled"},
-           {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},
-           {"promiscuous", &T::promiscuous, true, "Put host into promiscuous mode"},
-           {"cache_size", &T::cache_size, 65536, {8192, 131072}, "Size of cache memory in SMSC MMU"},
-           {"not_lan911x", &T::not_lan911x, false, "Gracefully fail SMSC LAN911x driver probe"}},
+      .parameters = {{"enabled", &T::enabled, false, "Host interface connection enabled"},
+                     {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},
+                     {"promiscuous", &T::promiscuous, true, "Put host into promiscuous mode"},
+                     {"cache_size", &T::cache_size, 8192, {8192, 131072}, "Size of cache memory in SMSC MMU"},
+                     {"not_lan911x", &T::not_lan911x, false, "Gracefully fail SMSC LAN911x driver probe"}},
       .ports = {kt::ownPort<tq::Bus>("tqbus"),
                 kt::ownPort<kt::ClockSignal>("clock"),
                 {"intr", &T::intr},
@@ -179,6 +178,7 @@ const kt::ComponentType& SMSC_91C111::type() {
 
 void SMSC_91C111::onBuilt() {
   readMacAddress(mac_address, macAddress_);
+  memory_ = smsc::MMU(cache_size);
 
   for (const auto& [place, name, description, atReset, bits, isReadOnly] : kRows) {
     const auto write = [this, place, bits](uint16_t value) {
@@ -196,10 +196,6 @@ void SMSC_91C111::onBuilt() {
          .attribute = isReadOnly ? eslapi::KUMO_REG_READ_ONLY : eslapi::KUMO_REG_READ_WRITE},
         {[this, place] { return debugRead(place); }, write});
   }
-}
-
-void SMSC_91C111::onConfigure(const kt::Params& given) {
-  if (given.has("cache_size")) memory_ = smsc::MMU(cache_size);
 }
 
 void SMSC_91C111::onInterconnect() {

@@ -33,7 +33,6 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   static const Row kRows[];
 
   void onBuilt() override;
-  void onConfigure(const kt::Params& given) override;
   void onInterconnect() override;
   void onReset(int level) override;
   void onDisconnect() override { network_ = std::make_unique<smsc::Network>(); }
@@ -84,7 +83,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   kt::ValueState_64 state;
 
   std::array<uint8_t, 64> registers_{};
-  smsc::MMU memory_{8192};  // unless the user gives a size
+  smsc::MMU memory_{8192};
   smsc::PHY phy_;
   MacAddress macAddress_ = defaultMacAddress();
   struct Waiting {
