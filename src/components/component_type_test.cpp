@@ -122,6 +122,7 @@ TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
   auto limit = number("limit", 10);
   ASSERT_EQ(view.KUMOSetParameters(1, &limit, &error), eslapi::KUMO_STATUS_OK);
   EXPECT_EQ(second.limit, 8u) << "within the parent's limits";
+  EXPECT_EQ(limit.intValue, 8) << "which the debugger learns";
 
   eslapi::KUMOParameterValue_t title{.parameterID = parameterId("title"),
                                      .dataType = eslapi::KUMO_PARAM_STRING};

@@ -13,8 +13,7 @@ DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner, Param
   if (row.kind == ParameterInfo::Kind::Text) {
     access = {[&] { return row.get(owner).text; }, [&](const std::string& text) { row.set(owner, text); }};
   } else {
-    access = {[&] { return row.get(owner).number; },
-              [&, limits = info.limits](int64_t number) { row.set(owner, limits.nearest(number)); }};
+    access = {[&] { return row.get(owner).number; }, [&](int64_t number) { row.set(owner, number); }};
   }
   return {std::move(info), std::move(access)};
 }

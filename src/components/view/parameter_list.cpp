@@ -68,7 +68,7 @@ KUMOReturn_t ParameterList::read(uint32_t count, uint32_t* actual, KUMOParameter
   return KUMO_STATUS_OK;
 }
 
-KUMOReturn_t ParameterList::write(uint32_t count, const KUMOParameterValue_t* values,
+KUMOReturn_t ParameterList::write(uint32_t count, KUMOParameterValue_t* values,
                                   KUMOFactoryErrorMessage_t& error) const {
   if (!values) {
     error.errorCode = 11;
@@ -76,7 +76,7 @@ KUMOReturn_t ParameterList::write(uint32_t count, const KUMOParameterValue_t* va
     return KUMO_STATUS_IllegalArgument;
   }
   for (uint32_t i = 0; i < count; ++i) {
-    const KUMOParameterValue_t& value = values[i];
+    KUMOParameterValue_t& value = values[i];
     const DebugParameter* parameter = find(value.parameterID);
     if (!parameter) {
       error.errorCode = 10;
@@ -88,6 +88,7 @@ KUMOReturn_t ParameterList::write(uint32_t count, const KUMOParameterValue_t* va
     if (!fits(*parameter, value.dataType, "write")) return KUMO_STATUS_GeneralError;
     if (!parameter->access.write) return KUMO_STATUS_IllegalArgument;
     const bool isText = value.dataType == KUMO_PARAM_STRING;
+    if (!isText) value.intValue = parameter->info.clamp(value.intValue).number;
     const Status status =
         parameter->access.write(isText ? value.stringValue.str() : DebugAccess::toBytes(value.intValue));
     if (status != KUMO_STATUS_OK) return status;

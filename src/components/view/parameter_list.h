@@ -31,8 +31,9 @@ class ParameterList {
   Status getInfo(const char* name, eslapi::KUMOParameterInfo_t* out) const;
 
   Status read(uint32_t count, uint32_t* actual, eslapi::KUMOParameterValue_t* values) const;
-  /// What comes before a refused value has changed.
-  Status write(uint32_t count, const eslapi::KUMOParameterValue_t* values,
+  /// What comes before a refused value has changed. Numbers beyond a parameter's limits become the nearest
+  /// one, in the caller's records, too.
+  Status write(uint32_t count, eslapi::KUMOParameterValue_t* values,
                eslapi::KUMOFactoryErrorMessage_t& error) const;
 
  private:
