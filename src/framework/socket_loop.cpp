@@ -1,11 +1,13 @@
 #include "framework/socket_loop.h"
 
 #include <arpa/inet.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -163,7 +165,7 @@ void SocketConnection::closed() {
   onData = onDrained = onEnd = onClosed = nullptr;  // they may hold this connection
 }
 
-std::string SocketConnection::peerAddress() const {
+std::string LoopSocket::peerAddress() const {
   sockaddr_in address{};
   socklen_t size = sizeof address;
   getpeername(descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
@@ -260,9 +262,7 @@ void SocketLoop::post(Task task) {
 }
 
 void SocketLoop::stop(std::chrono::milliseconds patience) {
-  post([this, patience] {
-    end_ = std::min(end_.value_or(Clock::time_point::max()), Clock::now() + patience);
-  });
+  post([this, patience] { patience_ = std::min(patience, patience_.value_or(patience)); });
 }
 
 void SocketLoop::add(std::shared_ptr<LoopSocket> socket) {
@@ -282,12 +282,36 @@ void SocketLoop::run() {
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
   // The last round still accepts and serves whoever has come before the end.
-  do {
+  while (!patience_) {
     runTasks();
     serveSockets();
-  } while (!end_ || (isSending() && Clock::now() < *end_));
+  }
+  sendTheRest();
   for (const auto& socket : sockets_) socket->release();
   forgetClosedSockets();
+}
+
+/// A peer's own buffers hide what it does: one that reads slowly takes a lot at a time, with long pauses.
+void SocketLoop::sendTheRest() {
+  constexpr std::chrono::seconds kSilence{1}, kLongest{60};
+  const auto start = Clock::now();
+  auto latest = start;  // when a peer has taken something
+  bool isTold = false;
+  for (int before = 0; isSending(); runTasks(), serveSockets()) {
+    int onTheWay = 0;
+    std::string peer;
+    for (const auto& socket : sockets_) {
+      int bytes = 0;
+      if (!socket->isSending() || ioctl(socket->descriptor(), SIOCOUTQ, &bytes)) continue;
+      onTheWay += bytes;
+      peer = socket->peerAddress();
+    }
+    const auto now = Clock::now();
+    if (std::exchange(before, onTheWay) != onTheWay) latest = now;
+    if (now - latest >= *patience_ || now - start >= kLongest) return;
+    if (now - start >= kSilence && !std::exchange(isTold, true))
+      std::fprintf(stderr, "Waiting for %s to read the rest, for a minute at most\n", peer.c_str());
+  }
 }
 
 void SocketLoop::forgetClosedSockets() {
@@ -321,18 +345,16 @@ void SocketLoop::serveSockets() {
   for (size_t i = 0; i < served.size(); ++i) {
     const short events = polled[i + 1].revents;
     if (events && served[i]->descriptor() >= 0) served[i]->ready(events);
-    if (end_ && events & POLLOUT) end_ = std::max(*end_, Clock::now() + std::chrono::seconds(1));
   }
 }
 
 bool SocketLoop::isSending() const {
-  return std::any_of(sockets_.begin(), sockets_.end(),
-                     [](const auto& socket) { return socket->isSending(); });
+  return std::ranges::any_of(sockets_, [](const auto& socket) { return socket->isSending(); });
 }
 
 int SocketLoop::waitingTime() const {
   constexpr int kLastLooks = 10;  // nothing tells when a peer has received everything
-  if (end_) return isSending() ? kLastLooks : 0;
+  if (patience_) return isSending() ? kLastLooks : 0;
   if (timers_.empty()) return -1;
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());
   return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 60'000));

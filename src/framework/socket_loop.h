@@ -29,11 +29,12 @@ class LoopSocket {
 
   virtual short wanted() const = 0;      // POLLIN, POLLOUT: what to wait for, asked before every wait
   virtual void ready(short events) = 0;  // what poll() found
-  virtual bool isSending() const { return false; }  // a loop that stops waits for this, for a while
+  virtual bool isSending() const { return false; }  // a loop that stops waits for a peer that goes on reading
   virtual void release() { socket_.reset(); }       // closes the descriptor; the loop then forgets the socket
   virtual void closed() {}  // called last, by the loop itself, never from within a call to it
 
   int descriptor() const { return socket_.get(); }
+  std::string peerAddress() const;  // "127.0.0.1:40312"
 
  private:
   FileDescriptor socket_;
@@ -63,8 +64,6 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   size_t trySend(std::string_view bytes);
   /// Ends the connection when all output has gone, or after a second.
   void close();
-
-  std::string peerAddress() const;  // "127.0.0.1:40312"
 
   short wanted() const override;
   void ready(short events) override;
@@ -109,9 +108,9 @@ class SocketLoop {
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
-  /// Ends the loop as soon as all output has gone, or when `patience` runs out and no peer has taken anything
-  /// for a second. Returns at once.
-  void stop(std::chrono::milliseconds patience = std::chrono::seconds(1));
+  /// Ends the loop as soon as all output has gone, or no peer has taken any of it for so long. Who still
+  /// reads after a minute is left, too. Returns at once.
+  void stop(std::chrono::milliseconds patience = std::chrono::seconds(5));
 
   void add(std::shared_ptr<LoopSocket> socket);
   void after(std::chrono::milliseconds delay, Task task);
@@ -124,12 +123,13 @@ class SocketLoop {
   void runTasks();
   void forgetClosedSockets();
   void serveSockets();
+  void sendTheRest();
   bool isSending() const;
   int waitingTime() const;  // as poll() wants it
 
   std::vector<std::shared_ptr<LoopSocket>> sockets_;
   std::multimap<Clock::time_point, Task> timers_;
-  std::optional<Clock::time_point> end_;  // set by stop()
+  std::optional<std::chrono::milliseconds> patience_;  // set by stop()
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;
