@@ -19,7 +19,8 @@ namespace {
 constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
 constexpr std::chrono::seconds kPatience{1};  // with instances that are asked for what few of them have
-constexpr int kDeepest = 30;                  // calls within calls, or a circle of them could fill the stack
+constexpr size_t kResting = 1000;  // ids of those who left: answers for them may still be on the way
+constexpr int kDeepest = 30;       // calls within calls, or a circle of them could fill the stack
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
   const auto port = request.getArg<uint64_t>(argument);
@@ -129,12 +130,12 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
   }
   uint64_t instId = kEngineId;
   if (name != kEngineName) {
-    if (freeInstIds_.empty()) {
-      freeInstIds_.push_back(instances_.size());
+    if (freeInstIds_.size() <= kResting) {
+      freeInstIds_.push_front(instances_.size());
       instances_.emplace_back();
     }
-    instId = freeInstIds_.back();
-    freeInstIds_.pop_back();
+    instId = freeInstIds_.front();
+    freeInstIds_.pop_front();
   }
   instances_[instId] = {name, channelId, std::exchange(channels_[channelId].pluginPath, {}), {}};
   channels_[channelId].instIds.push_back(instId);
@@ -279,7 +280,9 @@ SorelInstance::Answer SorelGlobalInstance::unregisterInstance(const SorelIncomin
   if (instId == 0 || !isRegistered(instId)) {
     fail(E_unknown_instance_id, "instance with this id is not registered in the instance registry");
   }
-  const auto channel = channels_[instances_[instId].channelId].interface;
+  if (channelOf(instId) != channelOf(request.getCallerInstId()))
+    fail(E_unsupported_argument_value, "Only the client that has registered an instance can unregister it.");
+  const auto channel = channels_[channelOf(instId)].interface;
   unregisterInstance(instId);
   if (request.getCallerInstId() != instId) return SorelValue();
   channel->sorelHandleMessage(makeResponse(request.requestId, {}));

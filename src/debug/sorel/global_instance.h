@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -80,7 +81,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   std::map<uint64_t, int> nesting_;  // of messages that are being handled, by who sends or gets them
   std::vector<InstanceEntry> instances_;
   std::map<std::string, uint64_t> instIds_;  // by name
-  std::vector<uint64_t> freeInstIds_;
+  std::deque<uint64_t> freeInstIds_;         // those that were given back first come first
   std::vector<Channel> channels_;
   std::vector<uint64_t> freeChannelIds_;
   std::unique_ptr<SorelInstance> instance_;

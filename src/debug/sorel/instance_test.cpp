@@ -21,17 +21,22 @@ TEST_F(Sorel, GivesInstancesIdsAndNames) {
     EXPECT_EQ(third.info().instName, "client.test_2");
   }
   SorelInstance board(&global, "component.board"), boards(&global, "component.boards");
-  EXPECT_EQ(board.info().instId, 3u);  // the id that was given back last
-  EXPECT_EQ(names("component.board"), R"([{instId:3, instName:"component.board"}])");
+  EXPECT_EQ(board.info().instId, 5u) << "answers for those who left can't reach it";
+  EXPECT_EQ(names("component.board"), R"([{instId:5, instName:"component.board"}])");
   EXPECT_EQ(errorOf([&] { SorelInstance(&global, "client.test"); }),
             "E_instance_already_registered: instance \"client.test\" already registered and uniquify=false");
   EXPECT_EQ(
       errorOf([&] { client.call(77, "instance_ping"); }),
       "E_unknown_instance_id: unknown instance id in sorelHandleMessage(), instance id not registered in instance registry");
-  EXPECT_EQ(errorOf([&] {
-              client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", 0}});
-            }),
+  const auto unregister = [&](uint64_t instId) {
+    return errorOf([&] { client.call(0, "instanceRegistry_unregisterInstance", {{"aInstId", instId}}); });
+  };
+  EXPECT_EQ(unregister(0),
             "E_unknown_instance_id: instance with this id is not registered in the instance registry");
+  EXPECT_EQ(
+      unregister(1),
+      "E_unsupported_argument_value: Only the client that has registered an instance can unregister it.");
+  EXPECT_EQ(unregister(client.info().instId), "");
 }
 
 TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {

@@ -191,8 +191,13 @@ void SorelInstanceBreakpoint::notifyRegisterBreakpointHit(uint64_t bptId, const 
                                                           const char* rwMode, const SorelValue& data) {
   const bool stops = find(bptId) && !find(bptId)->dontStop;
   if (!notifyBreakpointHit(bptId, place, {{"ACCESS_RW", rwMode}, {"ACCESS_DATA", data}}) || !stops) return;
-  instance_.call(kEngineId, "simulationTime_stop");
-  events_.notifyStateChanged();
+  try {
+    instance_.call(kEngineId, "simulationTime_stop");
+    events_.notifyStateChanged();
+  } catch (const SorelErrorException& error) {  // the program that has used the register can't help it
+    sorelLogWarning(instance_.info().instName,
+                    std::string("A breakpoint couldn't stop the simulation: ") + error.what() + "\n");
+  }
 }
 
 }  // namespace sorel

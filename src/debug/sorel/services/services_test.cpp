@@ -230,6 +230,9 @@ TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
   streamOf(device, "CHANGE", {{"fields", std::vector<std::string>{}}});
   changes.access({0, 6, 5, true}, {});
   EXPECT_EQ(heard.back(), "{REGISTER:0, DEBUG:true, OLD_VALUE:6, NEW_VALUE:5}");
+
+  client.call(device.info().instId, "breakpoint_set", {{"type", "register"}, {"rscId", 0}});
+  EXPECT_NO_THROW(changes.access({0, 5, 4}, {})) << "this engine can't stop, but the program goes on";
 }
 
 TEST_F(Sorel, ChecksMemoryAccesses) {
