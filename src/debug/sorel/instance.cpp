@@ -142,7 +142,7 @@ void SorelInstance::receive(WordSpan words) {
   const auto call = pending_.find(message.requestId);
   if (call != pending_.end()) {
     call->second.assign(words.begin(), words.end());
-  } else if (!(message.requestId & kMayBeLate)) {
+  } else if (!(message.requestId & kMayBeLate) && !wasInterrupted_) {
     sorelLogWarning(
         info_.instName,
         kt::formatText(
@@ -330,6 +330,7 @@ Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, con
     if (call.response().empty())
       kt::TaskQueue::instance().serveUntil([&] { return !call.response().empty(); });
     response = std::move(call.response());
+    wasInterrupted_ |= response.empty();
   });
   if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
   const Message answer(response);

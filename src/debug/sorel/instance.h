@@ -244,6 +244,7 @@ class SorelInstance {
   std::set<std::string> proxies_;      // functions that another instance serves
   std::map<uint64_t, Words> pending_;  // calls that wait; empty until the answer has come
   uint32_t callCount_ = 0;
+  bool wasInterrupted_ = false;  // the run's end has cut a call short, whose answer may still come
   std::vector<std::pair<std::type_index, std::unique_ptr<SorelAddOn>>> addOns_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "debug/sorel/services/breakpoints.h"
+#include "framework/tasks.h"
 
 namespace sorel {
 
@@ -85,7 +86,8 @@ bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   try {
     return tell(time, pc, fields);
   } catch (const std::exception& error) {  // whoever fired the event can't help it
-    sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
+    if (!kt::TaskQueue::instance().isEnding())  // when nobody waits for answers any more
+      sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
     return false;
   }
 }
