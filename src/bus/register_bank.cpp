@@ -34,8 +34,11 @@ void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
 }
 
 template <class Access>
-bool RegisterBank::accepts(Transaction<Access> transaction, uint32_t sizes) const {
-  return (transaction.size() & sizes) != 0 && (transaction.isAligned() || !rules_.mustBeAligned) &&
+bool RegisterBank::accepts(Transaction<Access> transaction) const {
+  const auto& [sizes, place] = rulesFor<Access>();
+  const uint32_t size = transaction.size();
+  const uint32_t grain = place == Place::Aligned ? size : place == Place::AtWords ? 4 : 1;
+  return (size & sizes) != 0 && (transaction.address & (grain - 1)) == 0 &&
          (!rules_.mustBePrivileged || transaction.isPrivileged());
 }
 
@@ -69,7 +72,7 @@ Tx_Result RegisterBank::refuse(Transaction<Access> transaction, Tx_Result result
 }
 
 Tx_Result RegisterBank::answer(ReadTransaction transaction) {
-  if (!accepts(transaction, rules_.readSizes)) return Tx_Result::SLVERR;
+  if (!accepts(transaction)) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   const uint64_t value = row ? row->read(device_) : 0;
@@ -86,9 +89,8 @@ Tx_Result RegisterBank::answerPart(ReadTransaction transaction, uint64_t value) 
 
 Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   if (transaction.size() & rules_.ignoredWriteSizes) return Tx_Result::OK;
-  if (!accepts(transaction, rules_.writeSizes)) return Tx_Result::SLVERR;
+  if (!accepts(transaction)) return Tx_Result::SLVERR;
   if (rules_.writesMustBeSecure && transaction.isNonSecure()) return Tx_Result::SLVERR;
-  if (rules_.writesAtWordsOnly && transaction.address % 4) return Tx_Result::SLVERR;
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();

@@ -1,7 +1,7 @@
 // The registers of a device on the bus. The rows of the component type's register table serve the bus, debug
 // accesses and the debugger's view alike. One wire brings them to the device's bus slave:
 //
-//   {"busslave.device", tq::registers({.writeSizes = 4})}
+//   {"busslave.device", tq::registers({.writes = tq::kWords})}
 //
 // A device that asks who accesses it has the bank as a member: {"busslave.device", &Uart::registers_}.
 #pragma once
@@ -16,17 +16,30 @@
 
 namespace tq {
 
-/// What a device accepts; anything else is answered with a bus error and has no effect.
+/// Where an access may begin.
+enum class Place : uint8_t {
+  Aligned,           // at a multiple of its size
+  AtWords,           // at a multiple of 4, however narrow it is
+  LostBetweenWords,  // anywhere, but only at words there are registers
+  Anywhere
+};
+
+/// The reads or the writes that a device accepts.
+struct AccessRules {
+  uint32_t sizes = 1 | 2 | 4;  // in bytes, ORed together
+  Place place = Place::Aligned;
+};
+inline constexpr AccessRules kWords{4};
+inline constexpr AccessRules kAnyAccess{~0u, Place::Anywhere};
+inline constexpr AccessRules kAnyAtWords{~0u, Place::LostBetweenWords};
+
+/// What a device accepts; anything else is answered with a bus error and has no effect. A narrow read gets
+/// its own bytes of the register, a wide one all that its function answers; a narrow write gives the register
+/// the bytes written and zeros above them.
 struct RegisterRules {
-  // Sizes in bytes, ORed together. A narrower read gets its own bytes of the register, a wider one all that
-  // its function answers; a narrower write gives the register the bytes written and zeros above them.
-  uint32_t readSizes = 1 | 2 | 4;
-  uint32_t writeSizes = 1 | 2 | 4;
-  bool mustBeAligned = true;
-  bool narrowReadsGetLowestBits = false;   // wherever in the word they aim
-  bool writesAtWordsOnly = false;          // narrow writes, too, need a multiple of 4 as their address
-  bool ignoresWritesBetweenWords = false;  // answers them as done, without any effect
-  bool registersStartAtWords = false;      // between them there is nothing, which reads as 0
+  AccessRules reads = {};
+  AccessRules writes = {};
+  bool narrowReadsGetLowestBits = false;  // wherever in the word they aim
   bool reportsUnknownAddresses = false;
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
@@ -74,15 +87,17 @@ class RegisterBank final : public Device {
   Tx_Result answerPart(ReadTransaction transaction, uint64_t value) const;
   Tx_Result answer(WriteTransaction transaction);
   template <class Access>
-  bool accepts(Transaction<Access> transaction, uint32_t sizes) const;
+  const AccessRules& rulesFor() const {
+    return Access::isRead ? rules_.reads : rules_.writes;
+  }
+  template <class Access>
+  bool accepts(Transaction<Access> transaction) const;
   /// The register that holds the address, or null.
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
     const uint64_t word = transaction.address / 4;
-    const bool needsWord =
-        rules_.registersStartAtWords || (!Access::isRead && rules_.ignoresWritesBetweenWords);
-    if (word < byWord_.size() && byWord_[word] && !(needsWord && transaction.address % 4))
-      return byWord_[word];
+    const bool isLost = transaction.address % 4 && rulesFor<Access>().place == Place::LostBetweenWords;
+    if (word < byWord_.size() && byWord_[word] && !isLost) return byWord_[word];
     reportUnknown(transaction);
     return nullptr;
   }

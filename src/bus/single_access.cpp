@@ -33,9 +33,7 @@ Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_
 
   Channel<Access> channel(attributes);
   channel.reusable = false;
-  const bool asksForHostMemory = record.directRequested;
-  record.refuseDirectAccess();  // the caller may use the record again, with an earlier answer in it
-  record.directRequested = asksForHostMemory;
+  record.forgetHostMemory();
   DownstreamRequest<Access> request(channel, address, record);
   request.hops = hops;
   const TransactionAttributes* const given = record.attributes;

@@ -56,7 +56,7 @@ class TestDevice final : public kt::WroughtComponent {
   void act(uint32_t) {
     if (action) action();
   }
-  RegisterBank registers{*this, {.writeSizes = 4}};
+  RegisterBank registers{*this, {.writes = kWords}};
 };
 
 /// 0x20000000: 64 KiB of memory behind the gate. 0x40000000: the device.

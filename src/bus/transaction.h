@@ -175,6 +175,10 @@ struct DataTransferRecord {
 
   void refuseDirectAccess() {
     directRequested = false;
+    forgetHostMemory();
+  }
+  /// Whoever uses the record again has an earlier answer in it.
+  void forgetHostMemory() {
     directWindow = {};
     directReadPtr = nullptr;
     directWritePtr = nullptr;

@@ -40,7 +40,7 @@ const kt::ComponentType& Beeper::type() {
                 {"done", &Beeper::done}},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}, {"timer", kt::ClockTimer::type()}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", tq::registers({.writeSizes = 4})},
+                {"busslave.device", tq::registers({.writes = tq::kWords})},
                 {"clk_in", "timer.clk_in"},
                 {&Beeper::timer, "timer.timer_control"},
                 {"timer.timer_callback", &Beeper::toneEnded}},

@@ -10,8 +10,7 @@ const kt::ComponentType& KALU2_Audio::type() {
       .ports = {kt::ownPort<tq::Bus>("tqbus")},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device",
-                 tq::registers({.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false})}},
+                {"busslave.device", tq::registers({.reads = tq::kAnyAccess, .writes = tq::kAnyAccess})}},
       .make = kt::make<KALU2_Audio>};
   return type;
 }

@@ -38,8 +38,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   uint32_t pressure() { return TouchPenDown.getValue() ? 100 : 0; }
 
   kt::ValueState TouchX, TouchY, TouchPenDown;
-  tq::RegisterBank device{
-      *this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .registersStartAtWords = true}};
+  tq::RegisterBank device{*this, {.reads = tq::kAnyAtWords, .writes = tq::kAnyAtWords}};
 
   uint32_t lastCleared_ = 0;
   uint32_t lines_ = kClock | kData;

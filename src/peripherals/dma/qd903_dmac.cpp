@@ -37,7 +37,7 @@ const kt::ComponentType& QD903_DMAC::type() {
                      {"busmaster1", tq::BusMaster::type()},
                      {"timer", kt::ClockTimerThread::type()}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", tq::registers({.readSizes = 4, .writeSizes = 4})},
+                  {"busslave.device", tq::registers({.reads = tq::kWords, .writes = tq::kWords})},
                   {"busmaster{0..1}.tqbus_m", "tqbus{0..1}_m"},
                   {&T::master0_, "busmaster0.control"},
                   {&T::master1_, "busmaster1.control"},

@@ -33,7 +33,7 @@ const kt::ComponentType& TALAX_GPIO::type() {
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
       .wires = {{"GPIO_In", &T::setInput},
                 {"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", tq::registers({.writesAtWordsOnly = true})}},
+                {"busslave.device", tq::registers({.writes = {.place = tq::Place::AtWords}})}},
       .registers =
           {{0x000, "DATA", kt::readsWrites(&T::dataOut_, &T::writeDataOut), "Data"},
            {0x004, "DATAOUT", kt::readsWrites(&T::dataOut_, &T::writeDataOut), "Data out"},

@@ -33,20 +33,21 @@ constexpr struct Domain {
 
 const kt::ComponentType& PDCM::type() {
   static const kt::ComponentType type = [] {
-    kt::ComponentType type{.name = "PDCM",
-                           .description = "ZURN Power Dependency Control Matrix (PDCM) model",
-                           .version = "unreleased",
-                           .firstParameterId = 0,
-                           .parameters = {{"ppu_version",
-                                           &PDCM::ppu_version,
-                                           0,
-                                           {0, 1},
-                                           "The target PPU version (0: v0.8 based PPU, 1: v1.1 based PPU)"}},
-                           .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
-                           .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
-                           .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                                     {"busslave.device", tq::registers({.readSizes = 4, .writeSizes = 4})}},
-                           .make = kt::make<PDCM>};
+    kt::ComponentType type{
+        .name = "PDCM",
+        .description = "ZURN Power Dependency Control Matrix (PDCM) model",
+        .version = "unreleased",
+        .firstParameterId = 0,
+        .parameters = {{"ppu_version",
+                        &PDCM::ppu_version,
+                        0,
+                        {0, 1},
+                        "The target PPU version (0: v0.8 based PPU, 1: v1.1 based PPU)"}},
+        .ports = {kt::ownPort<tq::Bus>("tqbus_s")},
+        .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+        .wires = {{"tqbus_s", "busslave.tqbus_s"},
+                  {"busslave.device", tq::registers({.reads = tq::kWords, .writes = tq::kWords})}},
+        .make = kt::make<PDCM>};
     for (const Domain& domain : kDomains) {
       if (domain.state) {
         type.ports.push_back(kt::ownPort<kt::Value>(domain.state));

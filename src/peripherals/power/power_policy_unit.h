@@ -103,7 +103,7 @@ class PPUv1 final : public kt::WroughtComponent {
   std::string revision;
 
   tq::RegisterBank registers_{
-      *this, {.readSizes = 4, .writeSizes = 4}, tq::Range::all(), {.unknown = [this](auto& access) {
+      *this, {.reads = tq::kWords, .writes = tq::kWords}, tq::Range::all(), {.unknown = [this](auto& access) {
         unimplemented_.fire(access.isRead, access.address);
       }}};
   kt::Signal irq, powerdown;

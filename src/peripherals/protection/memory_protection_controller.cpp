@@ -16,7 +16,9 @@ kt::ComponentType MemoryProtectionController::describe(kt::ComponentType type, u
                                        kt::ownPort<kt::Value_64>("idau_invalidate_region")});
   type.children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}},
                    {"gating_disabled_thread_event", kt::SchedulerThreadEvent::type()}};
-  const tq::RegisterRules rules{.mustBeAligned = false, .mustBePrivileged = true, .writesMustBeSecure = true};
+  const tq::AccessRules anywhere{.place = tq::Place::Anywhere};
+  const tq::RegisterRules rules{
+      .reads = anywhere, .writes = anywhere, .mustBePrivileged = true, .writesMustBeSecure = true};
   type.wires.insert(type.wires.end(), {{"config_tqbus_s", "busslave.tqbus_s"},
                                        {"busslave.device", tq::registers(rules)},
                                        {&Mpc::gatingDisabled_, "gating_disabled_thread_event.control"},

@@ -9,9 +9,9 @@ namespace {
 constexpr uint64_t kBoardMemorySize = 0x400000;
 constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupported = 1u << 2;
 
-constexpr tq::RegisterRules kBoardRules{.writesAtWordsOnly = true, .mustBePrivileged = true};
+constexpr tq::RegisterRules kBoardRules{.writes = {.place = tq::Place::AtWords}, .mustBePrivileged = true};
 constexpr tq::RegisterRules kSubsystemRules{
-    .writeSizes = 4, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
+    .writes = tq::kWords, .mustBePrivileged = true, .ignoredWriteSizes = 1 | 2};
 
 }  // namespace
 

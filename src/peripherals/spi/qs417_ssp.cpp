@@ -17,10 +17,8 @@ constexpr uint32_t kTransmitEmpty = 1 << 0, kTransmitNotFull = 1 << 1, kReceiveN
 constexpr uint32_t kReceiveDma = 1 << 0, kTransmitDma = 1 << 1;
 
 constexpr kt::RegisterDetails kReadOnly{.debuggersMayWrite = false};
-constexpr tq::RegisterRules kRules{.writeSizes = ~0u,
-                                   .mustBeAligned = false,
-                                   .ignoresWritesBetweenWords = true,
-                                   .reportsUnknownAddresses = true};
+constexpr tq::RegisterRules kRules{
+    .reads = {.place = tq::Place::Anywhere}, .writes = tq::kAnyAtWords, .reportsUnknownAddresses = true};
 
 }  // namespace
 

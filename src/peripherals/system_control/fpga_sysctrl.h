@@ -40,9 +40,7 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
   kt::Value FPGA_LED;
   kt::ValueState FPGA_BUTTON;
   kt::Signal LCD_CS, LCD_RESET;
-  tq::RegisterBank device{
-      *this,
-      {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .ignoresWritesBetweenWords = true}};
+  tq::RegisterBank device{*this, {.reads = tq::kAnyAccess, .writes = tq::kAnyAtWords}};
   CounterModule* ticker_ = nullptr;
 
   uint32_t leds_ = 0;

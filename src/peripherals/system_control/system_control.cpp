@@ -55,7 +55,7 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
         .children = {{"busslave", tq::BusSlave::type(), {{"size", 4096}}},
                      {"busmaster", tq::BusMaster::type()}},
         .wires = {{"tqbus_s", "busslave.tqbus_s"},
-                  {"busslave.device", tq::registers({.writeSizes = 4})},
+                  {"busslave.device", tq::registers({.writes = tq::kWords})},
                   {"busmaster.tqbus_m", "pdcm_tqbus_m"},
                   {&Self::busmaster_control, "busmaster.control"}},
         .registers = {{0x000, "SECDBGSTAT", reads(&Self::secureDebug_)},

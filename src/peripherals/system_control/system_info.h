@@ -34,5 +34,5 @@ class KESTR_CPUIdentity final : public kt::WroughtComponent {
   uint32_t platform_type;
   uint32_t debugger_master_id;
 
-  tq::RegisterBank device{*this, {.writeSizes = 4}};
+  tq::RegisterBank device{*this, {.writes = tq::kWords}};
 };

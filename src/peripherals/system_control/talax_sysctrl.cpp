@@ -30,7 +30,7 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
                 {"wdogreset", &T::recordReset<WatchdogReset>},
                 {"lockup", &T::recordReset<Lockup>},
                 {"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", tq::registers({.writesAtWordsOnly = true})}},
+                {"busslave.device", tq::registers({.writes = {.place = tq::Place::AtWords}})}},
       .registers =
           {{0x00, "MEM_CTRL", controlRegister<&T::memoryControl_, &T::remap_out>(), "Memory Remap Control"},
            {0x04, "PMU_CTRL", controlRegister<&T::powerControl_, &T::pmue_out>(), "PMU ENable Control"},

@@ -238,7 +238,8 @@ tq::RegisterBank& T::makeBank(View view) {
           }};
   banks_[page] = std::make_unique<tq::RegisterBank>(
       *this,
-      tq::RegisterRules{.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8, .narrowReadsGetLowestBits = true},
+      tq::RegisterRules{
+          .reads = {.sizes = 1 | 2 | 4 | 8}, .writes = {.sizes = 4 | 8}, .narrowReadsGetLowestBits = true},
       tq::Range{uint64_t{page} * kPage, uint64_t{page + 1} * kPage - 1}, hooks);
   return *banks_[page];
 }
@@ -261,7 +262,9 @@ tq::RegisterBank& T::makeControlBank() {
           },
       .refused = [this](auto& access) { diagnostics_.add(access.isRead ? 1 : 4, "==> generating Abort\n"); }};
   banks_[0] = std::make_unique<tq::RegisterBank>(
-      *this, tq::RegisterRules{.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4, .narrowReadsGetLowestBits = true},
+      *this,
+      tq::RegisterRules{
+          .reads = {.sizes = 1 | 2 | 4 | 8}, .writes = tq::kWords, .narrowReadsGetLowestBits = true},
       tq::Range{0, kPage - 1}, hooks);
   return *banks_[0];
 }

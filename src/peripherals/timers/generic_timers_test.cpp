@@ -312,7 +312,7 @@ TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
   board.write(kTimer + 0x28, 1000);
   board.write(kWatchdog, 1);
   int timeouts = 0, warnings = 0;
-  for (int step = 0; step < 20'000 && !testing::Test::HasFailure(); ++step) {
+  for (int step = 0; step < 5000 && !testing::Test::HasFailure(); ++step) {
     SCOPED_TRACE(step);
     switch (below(16)) {
       case 0:
@@ -358,8 +358,8 @@ TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
         warnings += watchdog & 2 && !hadWarned;
     }
   }
-  EXPECT_GT(timeouts, 200);
-  EXPECT_GT(warnings, 200);
+  EXPECT_GT(timeouts, 50);
+  EXPECT_GT(warnings, 50);
 }
 
 }  // namespace

@@ -43,13 +43,14 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
 
   tq::RegisterBank control_{
       *this,
-      {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8, .narrowReadsGetLowestBits = true},
+      {.reads = {.sizes = 1 | 2 | 4 | 8}, .writes = {.sizes = 4 | 8}, .narrowReadsGetLowestBits = true},
       tq::Range{0, kRefreshFrame - 1},
       hooks(false)};
-  tq::RegisterBank refresh_{*this,
-                            {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4, .narrowReadsGetLowestBits = true},
-                            tq::Range{kRefreshFrame, 2 * kRefreshFrame - 1},
-                            hooks(true)};
+  tq::RegisterBank refresh_{
+      *this,
+      {.reads = {.sizes = 1 | 2 | 4 | 8}, .writes = tq::kWords, .narrowReadsGetLowestBits = true},
+      tq::Range{kRefreshFrame, 2 * kRefreshFrame - 1},
+      hooks(true)};
   kt::Signal WS0, WS1;
   kt::CounterInterface cntvalueb;
 

@@ -41,7 +41,7 @@ class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
 
   // Whole ticks since a point in time: nothing is lost, however long the count.
   uint64_t frequency_ = 0;  // in hertz
-  uint64_t judged_ = 0;     // the one that users have been warned of
+  uint64_t judged_ = 0;     // the last one that was found fit, or that users were warned of
   uint64_t ticks_ = 0;
   Clock::time_point start_;
   bool isSet_ = false;

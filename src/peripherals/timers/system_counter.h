@@ -72,12 +72,12 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
 
   tq::RegisterBank controlFrame_{
       *this,
-      {.readSizes = 1 | 2 | 4 | 8, .writeSizes = 4 | 8},
+      {.reads = {.sizes = 1 | 2 | 4 | 8}, .writes = {.sizes = 4 | 8}},
       tq::Range{0, kReadFrame - 1},
       {.before = [this](const tq::RegisterRequest& access) { return checkControlAccess(access); }}};
   tq::RegisterBank readFrame_{
       *this,
-      {.readSizes = ~0u, .mustBeAligned = false},
+      {.reads = tq::kAnyAccess},
       tq::Range{kReadFrame, 2 * kReadFrame - 1},
       {.before = [this](const tq::RegisterRequest& access) { return checkReadAccess(access); }}};
   kt::CounterInterface cntvalueb;

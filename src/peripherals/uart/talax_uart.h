@@ -62,7 +62,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   kt::Signal rxInt;
   kt::Signal txOvrInt;
   kt::Signal rxOvrInt;
-  tq::RegisterBank device{*this, {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false}};
+  tq::RegisterBank device{*this, {.reads = tq::kAnyAccess, .writes = tq::kAnyAccess}};
   kt::SerialData serial_out;
   kt::TimerControl timer;
   kt::ClockRateControl rate;

@@ -23,9 +23,7 @@ class KALU2_VGA final : public kt::WroughtComponent {
   uint32_t variant_ = 0;
   uint32_t revision_ = 0;
 
-  tq::RegisterBank leds1{
-      *this,
-      {.readSizes = ~0u, .writeSizes = ~0u, .mustBeAligned = false, .ignoresWritesBetweenWords = true}};
+  tq::RegisterBank leds1{*this, {.reads = tq::kAnyAccess, .writes = tq::kAnyAtWords}};
   kt::ValueState LEDS;
   kt::ValueState DIP_switches;
 };

@@ -27,7 +27,7 @@ const kt::ComponentType& TALAX_Watchdog::type() {
                    {"clocktimer", kt::ClockTimer::type()}},
       .wires = {{"reset_in", &T::setResetInput},
                 {"tqbus_s", "busslave.tqbus_s"},
-                {"busslave.device", tq::registers({.writeSizes = 4})},
+                {"busslave.device", tq::registers({.writes = tq::kWords})},
                 {"clk_in", "clocktimer.clk_in"},
                 {"clocktimer.timer_callback", &T::expire},
                 {&T::timer, "clocktimer.timer_control"}},
