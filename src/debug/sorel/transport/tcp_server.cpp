@@ -58,6 +58,7 @@ void SorelRpcAdapterTcp::start() {
                       (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
   };
   connection_->onData = [self] { self->receive(); };
+  connection_->onDrained = [self] { self->post([self] { self->serveInbox(); }); };
   connection_->onEnd = [self] {
     self->post([self] {
       self->hasEnded_ = true;
@@ -87,7 +88,7 @@ void SorelRpcAdapterTcp::post(std::function<void()> task) {
 
 void SorelRpcAdapterTcp::serveInbox() {
   while (!inbox_.empty()) {
-    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return serveInboxLater();
+    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return;  // until it has read
     // Whoever serves the earlier ones goes on with this one. A client that is asked itself may have to call.
     if (!closed_ && served_ >= kMostAtATime && pendingRequestIds_.empty()) return;
     const Words words = std::move(inbox_.front());
@@ -98,21 +99,12 @@ void SorelRpcAdapterTcp::serveInbox() {
     handleIncomingMessage(words);
     --served_;
   }
-  if (!hasEnded_ || closed_) return;
-  const bool hasAllAnswers = peersIds_.empty() && connection_->unsentBytes() == 0;
-  hasAllAnswers ? connection_->close() : serveInboxLater();
+  closeWhenAnswered();
 }
 
-void SorelRpcAdapterTcp::serveInboxLater() {
-  if (std::exchange(servesLater_, true)) return;
-  loop_.post([self = shared_from_this()] {
-    self->loop_.after(std::chrono::milliseconds(5), [self] {
-      self->post([self] {
-        self->servesLater_ = false;
-        self->serveInbox();
-      });
-    });
-  });
+void SorelRpcAdapterTcp::closeWhenAnswered() {
+  const bool isWaiting = !inbox_.empty() || !peersIds_.empty() || connection_->unsentBytes() > 0;
+  if (hasEnded_ && !closed_ && !isWaiting) connection_->close();
 }
 
 void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
@@ -157,6 +149,7 @@ void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
 
 /// A receiver that declines a request doesn't answer it.
 void SorelRpcAdapterTcp::forward(const Words& words) {
+  if (kindOf(words) == MessageKind::Request) peersIds_.try_emplace(words[1], words[1]);
   try {
     router_.sorelHandleMessage(words);
   } catch (const SorelErrorException& error) {
@@ -176,11 +169,14 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
     pendingRequestIds_.push_back(message.requestId);
   }
   if (closed_) return;
-  if (const auto peersId = peersIds_.extract(message.kind == MessageKind::Response ? message.requestId : 0))
-    connection_->send(stream.frame(withRequestId(words, peersId.mapped()), sendIntegersAsObjects_));
-  else
+  const auto peersId = peersIds_.find(message.requestId);
+  if (message.kind != MessageKind::Response || peersId == peersIds_.end()) {
     connection_->send(stream.frame(words, sendIntegersAsObjects_));
-  if (message.kind != MessageKind::Response) waitForPeer();
+    return waitForPeer();
+  }
+  connection_->send(stream.frame(withRequestId(words, peersId->second), sendIntegersAsObjects_));
+  peersIds_.erase(peersId);
+  closeWhenAnswered();
 }
 
 void SorelRpcAdapterTcp::waitForPeer() {

@@ -36,7 +36,7 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   void receive();
   void post(std::function<void()> task);
   void serveInbox();
-  void serveInboxLater();
+  void closeWhenAnswered();
   void handleIncomingMessage(const Words& words);
   void forward(const Words& words);
   void registerInstance(const Message& message);
@@ -56,14 +56,14 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   // Of the simulation thread:
   std::deque<Words> inbox_;
   int served_ = 0;  // messages of the peer that are being handled
-  bool servesLater_ = false, waitsForPeer_ = false;
+  bool waitsForPeer_ = false;
   bool hasEnded_ = false;  // the peer says no more, but may still read what it has asked for
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
   uint64_t anonymousId_ = kNone;             // of the instance for requests that come from none
   uint32_t anonymousCalls_ = 0;
-  std::map<uint64_t, uint64_t> peersIds_;  // of these requests, by ours
+  std::map<uint64_t, uint64_t> peersIds_;  // of its requests that wait for an answer, by ours
 };
 
 /// Listens for clients. Only this host can connect unless SOREL_ALLOW_REMOTE_CONNECTION is set.

@@ -112,6 +112,30 @@ TEST_F(SorelServer, AnswersForInstancesThatDecline) {
   });
 }
 
+TEST_F(SorelServer, AnswersClientsThatHaveSaidAll) {
+  Words asked;
+  client.registerFunction("ponder", [&](auto& request) -> SorelInstance::Answer {
+    asked.push_back(request.requestId);
+    return std::nullopt;
+  });
+  std::string answers;
+  std::thread remote([&] {
+    kt::SocketTestClient raw(port);
+    raw.send(kConnect + frame(kRegister) +
+             frame(R"({"jsonrpc":"2.0","id":7,"method":"ponder","params":{"instId":2}})") +
+             frame(R"({"jsonrpc":"2.0","id":0x300000001,"method":"ponder","params":{"instId":2}})"));
+    shutdown(raw.descriptor(), SHUT_WR);
+    answers = raw.receiveAll();
+  });
+  kt::TaskQueue::instance().serveUntil([&] { return asked.size() == 2; });
+  kt::TaskQueue::instance().serveUntil([] { return false; },
+                                       std::chrono::steady_clock::now() + std::chrono::milliseconds(20));
+  for (const uint64_t id : asked) client.respond(id, "done");
+  remote.join();
+  EXPECT_TRUE(answers.ends_with("\"result\":\"done\"}\n")) << answers;
+  EXPECT_NE(answers.find("\"id\":7,\"result\":\"done\""), std::string::npos) << answers;
+}
+
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
   std::thread remote([&] {
