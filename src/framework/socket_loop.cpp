@@ -76,21 +76,21 @@ SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
     : LoopSocket(std::move(socket)), loop_(loop) {}
 
 void SocketConnection::send(std::string bytes) {
-  bool isBroken = false, needsLoop = false;
+  bool isTooMuch = false, needsLoop = false;
   {
     const std::lock_guard lock(outputMutex_);
     if (closing_ || descriptor() < 0) return;
-    isBroken = output_.size() - sent_ > outputLimit;
-    if (!isBroken) {
+    isTooMuch = output_.size() - sent_ > outputLimit;
+    if (!isTooMuch) {
       const bool wasBlocked = blocked_;
       output_.empty() ? void(output_ = std::move(bytes)) : void(output_ += bytes);
-      isBroken = !flush();
+      flush();
       needsLoop = blocked_ && !wasBlocked;
     }
   }
   if (loop_.isLoopThread()) {
-    if (isBroken) release();
-  } else if (isBroken) {
+    if (isTooMuch) release();
+  } else if (isTooMuch) {
     loop_.post([self = shared_from_this()] { self->release(); });
   } else if (needsLoop) {
     loop_.post([] {});  // so that it waits for the socket
@@ -104,12 +104,12 @@ size_t SocketConnection::unsentBytes() const {
 
 size_t SocketConnection::trySend(std::string_view bytes) {
   const std::lock_guard lock(outputMutex_);
-  // The loop itself notices a broken connection, and takes what the peer sent before.
-  return descriptor() < 0 ? 0 : std::max<ssize_t>(write(bytes), 0);
+  return descriptor() < 0 ? 0 : write(bytes);
 }
 
-/// How much the socket takes at once; -1 when the connection is broken. The caller holds the lock.
-ssize_t SocketConnection::write(std::string_view bytes) {
+/// How much the socket takes at once. The loop itself notices a broken connection, and takes what the peer
+/// sent before. The caller holds the lock.
+size_t SocketConnection::write(std::string_view bytes) {
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_) {
     const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
@@ -118,17 +118,15 @@ ssize_t SocketConnection::write(std::string_view bytes) {
     } else if (isTemporary(errno)) {
       blocked_ = errno != EINTR;
     } else {
-      return -1;
+      break;
     }
   }
   return taken;
 }
 
-/// False when the connection is broken. The caller holds the lock.
-bool SocketConnection::flush() {
-  const ssize_t taken = write(std::string_view(output_).substr(sent_));
-  if (taken < 0) return false;
-  sent_ += taken;
+/// The caller holds the lock.
+void SocketConnection::flush() {
+  sent_ += write(std::string_view(output_).substr(sent_));
   if (sent_ == output_.size()) {
     output_.clear();
     sent_ = 0;
@@ -136,7 +134,6 @@ bool SocketConnection::flush() {
     output_.erase(0, sent_);
     sent_ = 0;
   }
-  return true;
 }
 
 bool SocketConnection::isBlocked() const {
@@ -182,13 +179,11 @@ short SocketConnection::wanted() const {
 void SocketConnection::ready(short events) {
   try {
     if (events & POLLOUT) {
-      bool isBroken = false;
       {
         const std::lock_guard lock(outputMutex_);
         blocked_ = false;
-        isBroken = !flush();
+        flush();
       }
-      if (isBroken) return release();
       if (!isBlocked() && onDrained) onDrained();
       if (!isBlocked() && closing_) release();
     }

@@ -73,8 +73,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
  private:
   bool receive();
-  ssize_t write(std::string_view bytes);
-  bool flush();
+  size_t write(std::string_view bytes);
+  void flush();
   bool isBlocked() const;
 
   SocketLoop& loop_;

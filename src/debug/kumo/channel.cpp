@@ -40,6 +40,7 @@ std::array<uint32_t, 4> firstWords(std::string_view packet) {
 void Channel::start() {
   connection_->onData = [self = shared_from_this()] { self->receive(); };
   connection_->onClosed = [self = shared_from_this()] {
+    self->takeFrames();  // the last words of a debugger that had to wait
     trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", self->id);
     kt::TaskQueue::instance().post(
         [self] {
@@ -77,7 +78,7 @@ std::optional<size_t> Channel::takeFrames() {
       size.reset();
     }
     if (!size || rest.size() < *size) break;
-    if (backlog_.isFull()) {
+    if (connection_->descriptor() >= 0 && backlog_.isFull()) {
       size.reset();
       break;
     }
