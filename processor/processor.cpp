@@ -307,7 +307,7 @@ void Processor::sleep() {
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();
-  if (core.cycles() >= nextStepEnd().cycle) endStep();
+  endSteps();
 }
 
 /// The cycle at which the core has to let others go on: the first one that doesn't come before the next
@@ -317,7 +317,7 @@ uint64_t Processor::quantumEnd() const {
   const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
   constexpr uint64_t least = 1;  // for a quantum of 0
   const uint64_t end = scheduler_.getCurrentTime() + std::max({scheduler_.getNextSyncPoint(), alone, least});
-  const uint64_t cycle = clockCycle_ + cyclesIn(end - clockTime_);
+  const uint64_t cycle = cycleAt(end);
   return timeOf(cycle) < end ? cycle + 1 : cycle;
 }
 
@@ -342,7 +342,7 @@ void Processor::runQuantum() {
   if (stop == Stop::Breakpoint)
     for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
-  if (core.cycles() >= end.cycle || core.instructions() >= end.instruction) endStep();
+  endSteps();
 }
 
 Core& Processor::attendedCore() {
@@ -363,7 +363,10 @@ Processor::StepEnd Processor::nextStepEnd() const {
   return {std::min(script.instruction, debugger.instruction), std::min(script.cycle, debugger.cycle)};
 }
 
-void Processor::endStep() {
+/// Stops the simulation where somebody's steps end.
+void Processor::endSteps() {
+  const StepEnd next = nextStepEnd();
+  if (core.cycles() < next.cycle && core.instructions() < next.instruction) return;
   for (StepEnd& end : stepEnds_) {
     if (core.cycles() >= end.cycle) end.cycle = kNever;
     if (core.instructions() >= end.instruction) end.instruction = kNever;
@@ -436,7 +439,7 @@ void Processor::followClock() {
 /// Counts the cycles that passed while the core stood still.
 void Processor::catchUp() {
   if (!(frequency_ > 0)) return;
-  const uint64_t cycle = clockCycle_ + cyclesIn(scheduler_.getCurrentTime() - clockTime_);
+  const uint64_t cycle = cycleAt(scheduler_.getCurrentTime());
   if (cycle > core.cycles()) core.idle(cycle - core.cycles());
 }
 
@@ -448,9 +451,11 @@ uint64_t Processor::timeOf(uint64_t cycle) const {
   return clockTime_ + (period_ ? cycles * period_ : kt::cyclesToTicks(cycles, frequency_, scheduler_));
 }
 
-/// To the nearest whole number.
-uint64_t Processor::cyclesIn(uint64_t ticks) const {
-  return period_ ? (ticks + period_ / 2) / period_ : kt::ticksToCycles(ticks, frequency_, scheduler_);
+/// The nearest one.
+uint64_t Processor::cycleAt(uint64_t time) const {
+  const uint64_t ticks = time - clockTime_;
+  return clockCycle_ +
+         (period_ ? (ticks + period_ / 2) / period_ : kt::ticksToCycles(ticks, frequency_, scheduler_));
 }
 
 void Processor::wakeUp() {

@@ -95,7 +95,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void runQuantum();
   uint64_t quantumEnd() const;
   StepEnd nextStepEnd() const;
-  void endStep();
+  void endSteps();
   void lockUp();
   void describeLockup();
   bool hasProgram() const;
@@ -107,7 +107,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void followClock();
   void catchUp();
   uint64_t timeOf(uint64_t cycle) const;
-  uint64_t cyclesIn(uint64_t ticks) const;
+  uint64_t cycleAt(uint64_t time) const;
 
   // The board's signals.
   void setInterrupt(uint32_t line, kt::Signal::State state);
