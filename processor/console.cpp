@@ -58,8 +58,8 @@ bool Console::tellDebuggers(std::string_view text) {
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
   const auto count = askOthers(buffer, isObsolete);
-  // Who had nothing yet when the simulation was to stop hasn't told of an end.
-  if (count.value_or(0) == 0 && kt::TaskQueue::instance().isStopping()) return {};
+  // Who had nothing yet when the wait was broken off hasn't told of an end.
+  if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};
   return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer, isObsolete);
 }
 

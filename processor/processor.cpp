@@ -240,7 +240,9 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  const auto count = console_->read(buffer, core.watchForDiversion());
+  // A core that somebody holds needn't wait for the user first. It asks again when it goes on.
+  const auto isObsolete = [this, isDiverted = core.watchForDiversion()] { return isDiverted() || !canRun(); };
+  const auto count = console_->read(buffer, isObsolete);
   if (!count) core.stop();
   return count;
 }

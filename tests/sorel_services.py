@@ -150,7 +150,11 @@ try:
         event = sorel.event()
         fields = event["fields"]
         if "SIZEHINT" in fields and not paused:
-            # A program can be paused while it waits, and then asks again.
+            # A program can be held or paused while it waits, and then asks again.
+            call("debuggableState_setRequest")
+            while not call("debuggableState_getAcknowledge"):
+                pass
+            call("debuggableState_setRequest", request=False)
             sorel.call(0, "simulationTime_stop")
             while sorel.event()["fields"].get("RUNNING", True):
                 pass
