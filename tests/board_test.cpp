@@ -608,7 +608,7 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
 
   bool ended = false;
   platform->control().quit.addBinding([&ended] { ended = true; });
-  visualisation.handle({.type = SDL_QUIT});
+  visualisation.handle(closeEvent());
   EXPECT_TRUE(ended);
 }
 

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -20,11 +21,15 @@
 
 namespace {
 
+void warnOfLostDisplay() {
+  std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
+}
+
 /// The X library calls these handlers when the display or the window has gone, and would end the process when
 /// they came back.
 void outliveDisplay(const kt::DynamicLibrary& x11) {
   const auto sleepForGood = [](auto*...) -> int {
-    std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
+    warnOfLostDisplay();
     for (;;) pause();
   };
   using ForConnection = int (*)(void* display);
@@ -110,18 +115,19 @@ void BoardWindow::Thread::run() {
   const SDLFunctions sdl;
   if (!sdl.isComplete()) return;
   sdl.SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-  // Loading OpenGL would take longer than the whole start of the program.
-  sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   // Or else SDL would draw where nobody sees it when the display doesn't answer.
   sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
 
   SDL_Window* window = nullptr;
   if (sdl.SDL_Init(SDL_INIT_VIDEO) == 0) {
     if (isClosing) return sdl.SDL_Quit();
+    // Only Wayland needs OpenGL, which takes longer to load than the whole program.
+    if (std::string_view(sdl.SDL_GetCurrentVideoDriver()) != "wayland")
+      sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     window = sdl.SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, width,
                                   height, SDL_WINDOW_SHOWN);
   }
-  if (window) {
+  if (window && sdl.SDL_GetWindowSurface(window)) {
     serve(sdl, window);
   } else {
     std::fprintf(stderr, "Window could not be created! SDL Error: %s\n", sdl.SDL_GetError());
@@ -141,8 +147,10 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
   }
   for (;;) {
     for (SDL_Event event; sdl.SDL_PollEvent(&event);) {
+      if (event.type == SDL_QUIT) return warnOfLostDisplay();  // by Wayland; a closed window says so before
       const std::lock_guard lock(mutex);
       if (!isClosing) kt::TaskQueue::instance().post([this, event] { handler(event); }, this);
+      if (BoardWindow::isClosedBy(event)) return;
     }
     std::unique_lock lock(mutex);
     isReady = true;

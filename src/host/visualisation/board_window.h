@@ -19,6 +19,11 @@ class BoardWindow {
   /// Whether the host seems to have a display. Asking costs nothing.
   static bool hasDisplay();
 
+  /// Whether the user closes the window. Nothing comes after this event.
+  static bool isClosedBy(const SDL_Event& event) {
+    return event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_CLOSE;
+  }
+
   /// Opens when the display is ready, or never. What happens in the window comes to the simulation thread.
   BoardWindow(std::string title, int width, int height, Handler handler);
   ~BoardWindow();

@@ -105,7 +105,7 @@ void KALU2_Visualisation::updateWindow() {
 }
 
 void KALU2_Visualisation::handle(const SDL_Event& event) {
-  if (event.type == SDL_QUIT) return quit();  // the window was closed
+  if (BoardWindow::isClosedBy(event)) return quit();
   panel_->handle(event, simulatedTime());
 }
 

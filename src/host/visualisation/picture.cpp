@@ -14,11 +14,16 @@ Picture Picture::load(const char* file) {
   const std::string data(std::istreambuf_iterator<char>(stream), {});
   const auto byte = [&](size_t place) -> uint8_t { return place < data.size() ? data[place] : 0; };
   const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
-  if (byte(28) != 8 || byte(30) != 1) {  // bits of a pixel, and how they are encoded
-    std::fprintf(stderr, "The window lacks a picture: can't load %s\n", file);
+  constexpr int kLongest = 4096;  // a damaged file may claim gigabytes
+  if (byte(28) != 8 || byte(30) != 1 || number(18) > kLongest || number(22) > kLongest) {
+    std::fprintf(stderr, "The window lacks a picture: %s %s\n", file,
+                 stream.is_open() ? "isn't a BMP file of 256 colours, run-length encoded" : "can't be read");
     return {};
   }
-  const auto colour = [&](int index) { return number(54 + 4 * index) | byte(56 + 4 * index) << 16; };
+  const int colours = 14 + number(14);  // they lie behind two headers
+  const auto colour = [&](int index) {
+    return number(colours + 4 * index) | byte(colours + 4 * index + 2) << 16;
+  };
   Picture picture(number(18), number(22));
   int x = 0, y = picture.height() - 1;  // from the lowest row upwards
   for (size_t place = number(10); y >= 0; place += 2) {
@@ -31,6 +36,10 @@ Picture Picture::load(const char* file) {
       --y;
     } else if (value == 1) {  // the picture ends
       break;
+    } else if (value == 2) {  // it goes on further right and up
+      x += byte(place + 2);
+      y -= byte(place + 3);
+      place += 2;
     } else {  // so many single pixels follow
       for (int i = 0; i < value; ++i) picture.fill({x++, y, 1, 1}, colour(byte(place + 2 + i)));
       place += (value + 1) & ~1;

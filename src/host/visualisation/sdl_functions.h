@@ -31,6 +31,8 @@ class SDLFunctions {
   Function<decltype(::SDL_Init)> SDL_Init{this, "SDL_Init"};
   Function<decltype(::SDL_Quit)> SDL_Quit{this, "SDL_Quit"};
   Function<decltype(::SDL_GetError)> SDL_GetError{this, "SDL_GetError"};
+  Function<decltype(::SDL_GetCurrentVideoDriver)> SDL_GetCurrentVideoDriver{this,
+                                                                            "SDL_GetCurrentVideoDriver"};
   Function<decltype(::SDL_CreateWindow)> SDL_CreateWindow{this, "SDL_CreateWindow"};
   Function<decltype(::SDL_SetWindowIcon)> SDL_SetWindowIcon{this, "SDL_SetWindowIcon"};
   Function<decltype(::SDL_GetWindowSurface)> SDL_GetWindowSurface{this, "SDL_GetWindowSurface"};

@@ -22,6 +22,10 @@ inline SDL_Event mouseEvent(uint32_t type, int x, int y) {
   return event;
 }
 
+inline SDL_Event closeEvent() {
+  return {.window = {.type = SDL_WINDOWEVENT, .event = SDL_WINDOWEVENT_CLOSE}};
+}
+
 class TestDisplay {
  public:
   TestDisplay() { setenv("SDL_VIDEODRIVER", "dummy", 1); }

@@ -1,10 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdio>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <vector>
 
+#include "framework/paths.h"
 #include "host/visualisation/board_window.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"
@@ -42,6 +46,29 @@ TEST(Picture, ShowsTextAndKnowsWhatHasChanged) {
   picture.fill({1, 41, 9, 99}, kRed);
   const std::vector<Rect> expected = {{95, 0, 5, 8}, {0, 40, 10, 10}};
   EXPECT_TRUE(picture.takeChanges() == expected) << "neighbours count as one";
+}
+
+TEST(Picture, SurvivesDamagedFiles) {
+  const Picture whole = Picture::load("led_on.bmp");
+  std::ifstream original(kt::programPath().parent_path() / "led_on.bmp", std::ios::binary);
+  const std::string bytes(std::istreambuf_iterator<char>(original), {});
+  const std::string file = testing::TempDir() + "damaged.bmp";
+  const auto load = [&file](const std::string& content) {
+    std::ofstream(file, std::ios::binary) << content;
+    const Picture picture = Picture::load(file.c_str());
+    std::remove(file.c_str());
+    return picture;
+  };
+  EXPECT_EQ(*load(bytes).at(5, 5), *whole.at(5, 5));
+  testing::internal::CaptureStderr();
+  for (size_t place = 0; place < bytes.size(); ++place) {
+    load(bytes.substr(0, place));
+    std::string damaged = bytes;
+    damaged[place] = '\xFF';
+    EXPECT_LE(load(damaged).width(), 4096);
+  }
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("isn't a BMP file of 256 colours"),
+            std::string::npos);
 }
 
 TEST(FrontPanel, ADragStaysOnTheDisplay) {
@@ -83,12 +110,19 @@ TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
   for (const uint32_t colour : {kWhite, kRed}) {
     picture.fill({10, 20, 1, 1}, colour);
     ASSERT_TRUE(repeat(update));
-    display.push({.type = SDL_QUIT});
-    ASSERT_TRUE(repeat([&] { return update() && latest == SDL_QUIT; }));
+    display.push({.type = SDL_USEREVENT});
+    ASSERT_TRUE(repeat([&] { return update() && latest == SDL_USEREVENT; }));
     EXPECT_EQ(display.pixel(10, 20), colour);
     EXPECT_EQ(display.pixel(11, 20), 0u);
     latest = 0;
   }
+  display.push({.type = SDL_QUIT});  // as when a Wayland display goes
+  const auto hearsOfIt = [&] {
+    update();
+    return latest == SDL_QUIT;
+  };
+  const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+  EXPECT_FALSE(tasks.serveUntil(hearsOfIt, soon)) << "nobody has closed the window";
 }
 
 TEST(GUIPoll, CallsOnTheSimulationThreadWhileThereIsAWindow) {
