@@ -3,16 +3,17 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <utility>
 
 /// One thread pushes, another one takes. The positions only ever grow, so that each belongs to one side.
-/// Memory is used as far as the bytes come: a large ring that holds little costs little.
+/// Memory comes and goes in blocks, as far as bytes wait: a large ring that holds little costs little.
 class ByteRing {
  public:
-  explicit ByteRing(size_t size) : size_(std::bit_ceil(size)), data_(new uint8_t[size_]) {}
+  explicit ByteRing(size_t size) : size_(size) {}
+  ~ByteRing() { skip(used()); }  // or each block would end the next one, too deep for the stack
 
   size_t used() const { return write_ - read_; }
   bool isEmpty() const { return used() == 0; }
@@ -22,28 +23,49 @@ class ByteRing {
   bool push(uint8_t byte) {
     const uint64_t position = write_.load(std::memory_order_relaxed);
     if (position - read_.load(std::memory_order_acquire) == size_) return false;
-    data_[position & (size_ - 1)] = byte;
+    last_->bytes[position % kBlock] = static_cast<char>(byte);
+    if ((position + 1) % kBlock == 0) {  // whoever takes this byte goes on there
+      last_->next = std::make_unique_for_overwrite<Block>();
+      last_ = last_->next.get();
+    }
     write_ = position + 1;
     return true;
   }
-  /// For the thread that takes: the oldest byte, or -1.
+
+  // For the thread that takes.
+
+  /// The oldest byte, or -1.
   int pop() {
-    const uint64_t position = read_.load(std::memory_order_relaxed);
-    if (position == write_.load(std::memory_order_acquire)) return -1;
-    const int byte = data_[position & (size_ - 1)];
-    read_.store(position + 1, std::memory_order_release);
+    const std::string_view bytes = peek();
+    if (bytes.empty()) return -1;
+    const int byte = static_cast<uint8_t>(bytes[0]);
+    skip(1);
     return byte;
   }
-  /// For the thread that takes: the oldest bytes, as far as they lie in one piece.
+  /// The oldest bytes, as far as they lie in one piece.
   std::string_view peek() const {
-    const size_t start = read_ & (size_ - 1);
-    return {reinterpret_cast<const char*>(data_.get()) + start, std::min(used(), size_ - start)};
+    const size_t start = read_ % kBlock;
+    return {first_->bytes + start, std::min(used(), kBlock - start)};
   }
-  void skip(size_t count) { read_ += count; }
+  void skip(size_t count) {
+    uint64_t position = read_;
+    for (const uint64_t end = position + count; position < end;) {
+      position += std::min(end - position, kBlock - position % kBlock);
+      if (position % kBlock == 0) first_ = std::move(first_->next);
+    }
+    read_ = position;
+  }
 
  private:
+  static constexpr uint64_t kBlock = 16384;
+  struct Block {
+    char bytes[kBlock];
+    std::unique_ptr<Block> next;
+  };
+
   const size_t size_;
-  const std::unique_ptr<uint8_t[]> data_;
+  std::unique_ptr<Block> first_ = std::make_unique_for_overwrite<Block>();  // for the thread that takes
+  Block* last_ = first_.get();                                              // for the other one
   std::atomic<uint64_t> write_ = 0;
   std::atomic<uint64_t> read_ = 0;
 };
