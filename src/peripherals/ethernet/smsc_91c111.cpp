@@ -157,7 +157,7 @@ const kt::ComponentType& SMSC_91C111::type() {
       .firstParameterId = 1,
       .parameters = {{"enabled", &T::enabled, false, "Host interface connection enabled"},
                      {"mac_address", &T::mac_address, toText(defaultMacAddress()), "Host/model MAC address"},
-                     {"promiscuous", &T::promiscuous, true, "Put host into promiscuous mode"},
+                     {"promiscuous", &T::promiscuous, true, "Put host into promiscuous mode (has no effect)"},
                      {"cache_size", &T::cache_size, 8192, {8192, 131072}, "Size of cache memory in SMSC MMU"},
                      {"not_lan911x", &T::not_lan911x, false, "Gracefully fail SMSC LAN911x driver probe"}},
       .ports = {kt::ownPort<tq::Bus>("tqbus"),

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
+
 #include "bus/bus_slave.h"
 #include "peripherals/identification.h"
 #include "time/clock_divider.h"
@@ -231,17 +233,26 @@ void TALAX_UART::openFiles() {
   if (outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode) && out_file != "-")
     closeOutput();
   if (!out_file.empty() && !outFile_) {
-    outFile_.reset(out_file == "-" ? stdout : std::fopen(out_file.c_str(), "wb"));
-    if (!outFile_) {
+    outFile_.reset(out_file == "-" ? stdout : openOutput());
+    if (!outFile_)
       printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
-    } else if (out_file != "-") {
-      fcntl(fileno(outFile_.get()), F_SETFL, O_APPEND);  // several ports may share the file
-    }
   }
   if (!in_file.empty() && !script_.open(in_file, in_file_escape_sequence)) {
     printMessage(kt::MessageLevel::Error, "could not open input file <%s> for reading", in_file.c_str());
   }
   shutdownWatch_.restart();
+}
+
+std::FILE* TALAX_UART::openOutput() {
+  const int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;  // several ports may share the file
+  int file = ::open(out_file.c_str(), flags | O_NONBLOCK, 0666);
+  if (file < 0 && errno == ENXIO) {  // a named pipe
+    printMessage(kt::MessageLevel::Info, "waits until somebody reads <%s>", out_file.c_str());
+    file = ::open(out_file.c_str(), flags, 0666);
+  }
+  if (file < 0) return nullptr;
+  fcntl(file, F_SETFL, O_APPEND);  // it may block from now on
+  return fdopen(file, "wb");
 }
 
 void TALAX_UART::closeFiles() {

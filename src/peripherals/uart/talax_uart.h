@@ -47,6 +47,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   void raise(Interrupt interrupt);
 
   void openFiles();
+  std::FILE* openOutput();
   void closeFiles();
   void closeOutput();
   void copyOutput(uint8_t character);

@@ -1,7 +1,11 @@
 #include "peripherals/uart/talax_uart.h"
 
+#include <sys/stat.h>
+
+#include <chrono>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "framework/test_folder.h"
 #include "peripherals/device_bench.h"
@@ -226,6 +230,25 @@ TEST(TALAX_UART, saysWhichFileItCannotOpen) {
       << text;
   EXPECT_NE(text.find("ERROR: device: could not open input file </nowhere/in> for reading\n"), text.npos)
       << text;
+}
+
+TEST(TALAX_UART, saysThatAPipeNeedsAReader) {
+  const kt::TestFolder folder;
+  const std::string out = folder / "pipe";
+  ASSERT_EQ(mkfifo(out.c_str(), 0600), 0);
+  std::string got;
+  testing::internal::CaptureStdout();
+  std::thread reader([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    got = contentsOf(out);
+  });
+  UartBench uart({{"out_file", out}});
+  uart.write(Control, 1);
+  uart.print("ab");
+  uart.device->terminate();
+  reader.join();
+  EXPECT_EQ(got, "ab");
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("waits until somebody reads <" + out), got.npos);
 }
 
 }  // namespace
