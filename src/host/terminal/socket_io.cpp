@@ -13,6 +13,9 @@ constexpr size_t kKeptWithoutClient = 16383;
 constexpr size_t kOutputSize = size_t{64} << 20;
 constexpr size_t kOutputReserve = size_t{1} << 20;  // for what arrives until the loop has dropped the oldest
 constexpr size_t kInputSize = 16384;
+// Taken before the target has time for it: when a client leaves, what it still holds back is lost as soon as
+// the target prints.
+constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
 
 constexpr char kIac = '\xFF';                  // begins every telnet command
@@ -79,7 +82,7 @@ void SocketIO::connect(const Client& client) {
   }
   client_ = client;
   connected_ = true;
-  client->inputLimit = 4096;  // what the target doesn't take stays with the client
+  client->inputLimit = kMostInput;
   client->onData = [this] { takeInput(); };
   client->onDrained = [this] { sendOutput(); };
   client->input = std::exchange(left_, {});

@@ -83,16 +83,16 @@ TEST(SocketIO, tenMegabytesArriveWholeThoughTheClientStartsToReadLate) {
   ending.join();
 }
 
-TEST(SocketIO, holdsTheClientBackWhileTheTargetDoesNotRead) {
+TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
   SocketIO line(raw);
-  transmit(line, "nobody reads this");
   std::optional<SocketTestClient> client(line.getPort());
   std::string typed;
-  for (int i = 0; i < 20'000; ++i) typed += std::to_string(i);
+  for (int i = 0; i < 200'000; ++i) typed += std::to_string(i);
   client->send(typed);
-  std::this_thread::sleep_for(20ms);
   client.reset();
-  EXPECT_TRUE(receive(line, typed.size()) == typed) << "also when it has left meanwhile";
+  std::this_thread::sleep_for(20ms);
+  transmit(line, "nobody reads this");
+  EXPECT_TRUE(receive(line, typed.size()) == typed);
 }
 
 TEST(SocketIO, asksATelnetClientForSingleCharacters) {
