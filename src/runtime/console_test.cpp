@@ -92,10 +92,12 @@ TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
     int ends[2];
     if (pipe(ends)) return;
     dup2(ends[1], STDOUT_FILENO);
-    ConsoleControl console([](const char*) { return true; });
-    console.setQuiet();
-    std::thread([] { std::raise(SIGTERM); }).detach();
-    while (std::puts("Is anybody there?") >= 0) {
+    {
+      ConsoleControl console([](const char*) { return true; });
+      console.setQuiet();
+      std::thread([] { std::raise(SIGTERM); }).detach();
+      while (std::puts("Is anybody there?") >= 0) {
+      }
     }
     std::exit(hasPrintedAll() ? 0 : 7);
   };

@@ -98,9 +98,8 @@ void scx_simcontroller::shutdown() {
     status_ = Status::Shutdown;
     tasks_.wake();
   }
-  if (!tasks_.isSimulationThread()) return;
-  // A processor that is ahead of the board's clocks stops when they have followed: a checkpoint holds both.
-  if (kt::timeOfCaller(scheduler_) == scheduler_.getCurrentTime()) stopSystemC();
+  // With a processor ahead of the board's clocks, the stop request waits for them: a checkpoint holds both.
+  if (tasks_.isSimulationThread() && !scheduler_.isSomebodyAhead()) stopSystemC();
 }
 
 void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) {

@@ -405,6 +405,7 @@ void scheduler_mapping::suspend(Wait wait) {
     reached_ = std::max(reached_, now() + lead.value_or(0));
   }
   wait();
+  while (thread && now() >= meeting_) sc_core::wait(afterMeeting_);
   current_ = thread;
   if (!setsQuanta_) return;
   if (thread) {
@@ -505,8 +506,9 @@ void scheduler_mapping::serveOtherThreads() {
   for (;;) {
     if (traces_(Traces::Stops)) trace("async_thread_proc(): waiting for async request...");
     wakeUp_->await();
-    // Whoever comes finds the board's clocks as far as the program is.
-    if (reached_ > now()) sc_core::wait(sc_core::sc_time::from_value(reached_ - now()));
+    // Whoever comes finds the board's clocks as far as the program is, which waits for them there.
+    meeting_ = std::max(reached_, now());
+    while (reached_ > now()) sc_core::wait(sc_core::sc_time::from_value(reached_ - now()));
     while (stop_->pending) {
       if (traces_(Traces::Stops)) trace("stop_acknowledge_from_async_stop_thread()");
       stopAcknowledge(*stop_);
@@ -515,6 +517,8 @@ void scheduler_mapping::serveOtherThreads() {
     Trace("SimulationEngine")("schedulerCallback()");
     kt::TaskQueue::instance().serve();
     if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");
+    meeting_ = kNever;
+    afterMeeting_.notify();
     if (stop_->pending) wakeUp_->raise();  // a task has asked for it
   }
 }

@@ -2,6 +2,7 @@
 // host thread; its timers share one SystemC method; its quanta come from TLM's global quantum.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <string>
@@ -46,6 +47,8 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   void stopRequest() override;
   void stopAcknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
 
+  /// Whether a thread has run to a time that the others are yet to reach.
+  bool isSomebodyAhead() const { return std::max(reached_, callersTime()) > now(); }
   /// Whether SystemC has begun to run. For any thread.
   bool hasStarted() const { return started_; }
 
@@ -75,6 +78,10 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // none while SystemC's own processes run
   uint64_t reached_ = 0;       // the latest time that a thread has run to
+  // From then on threads wait until those who come from outside have been served.
+  static constexpr uint64_t kNever = ~uint64_t{0};
+  uint64_t meeting_ = kNever;
+  sc_core::sc_event afterMeeting_;
   std::atomic<bool> started_ = false;
   sc_core::sc_event timersEvent_;
   std::unique_ptr<WakeUp> wakeUp_;

@@ -4,6 +4,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <random>
 #include <stdexcept>
 #include <vector>
 
@@ -23,6 +24,17 @@ struct Body : kt::v1_scheduler::SchedulerRunnable {
   explicit Body(std::function<void()> work) : work(std::move(work)) {}
   void threadProc() override { work(); }
   std::function<void()> work;
+};
+
+/// A processor, which runs ahead of the others within its quantum.
+struct Ahead : Body {
+  using Body::Body;
+  std::optional<uint64_t> getThreadProperty(ThreadProperty property) const override {
+    return property == ThreadProperty::LocalTime ? std::optional(lead) : std::nullopt;
+  }
+  void breakQuantum(uint64_t) override { ++breaks; }
+  uint64_t lead = 300;
+  int breaks = 0;
 };
 
 struct Scheduler : Simulation {
@@ -76,15 +88,6 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
 }
 
 TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
-  struct Ahead : Body {
-    using Body::Body;
-    std::optional<uint64_t> getThreadProperty(ThreadProperty property) const override {
-      return property == ThreadProperty::LocalTime ? std::optional(lead) : std::nullopt;
-    }
-    void breakQuantum(uint64_t) override { ++breaks; }
-    uint64_t lead = 300;
-    int breaks = 0;
-  };
   std::vector<uint64_t> times;
   auto timer = scheduler->createTimer("timer", [&] { return times.push_back(now()), 0; });
   auto signal = scheduler->createThreadSignal("go");
@@ -108,6 +111,37 @@ TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
   processor->start();
   runUntil(10'000);
   EXPECT_EQ(times, (std::vector<uint64_t>{400, 1400, 5100}));
+}
+
+TEST_F(Scheduler, WhoComesFromOutsideFindsNobodyAhead) {
+  std::minstd_rand random;
+  uint64_t reached = 0;
+  Ahead ahead([&] {
+    for (;;) {
+      ahead.lead = random() % 1000 + 1;
+      reached = now() + ahead.lead;
+      scheduler->wait(ahead.lead);
+    }
+  });
+  const auto processor = scheduler->createThread("processor", ahead);
+  processor->start();
+  int visits = 0;
+  std::vector<std::unique_ptr<Timer>> timers;
+  for (int i = 0; i < 10; ++i) {
+    timers.push_back(scheduler->createTimer("timer", [&] {
+      kt::TaskQueue::instance().post(
+          [&] {
+            EXPECT_EQ(reached, now());
+            ++visits;
+          },
+          &visits);
+      return random() % 5000 + 1;
+    }));
+    timers.back()->set(1);
+  }
+  runUntil(1'000'000);
+  kt::TaskQueue::instance().withdraw(&visits);
+  EXPECT_GT(visits, 1000);
 }
 
 TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
