@@ -159,6 +159,12 @@ void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, co
     for (auto& [pageBase, page] : pages_) {
       if (range.contains(Range::page(pageBase))) page.forgetContents();
     }
+    // Where masters use whole blocks, there may be no pages.
+    for (const Range block : storage_.openBlocks()) {
+      for (uint64_t at = block.first; at < block.last; at += kPageSize)
+        if (range.contains(Range::page(at))) fillPage(storage_.take(at));
+      takeBack(block);
+    }
   }
   changeRegions(range, [=](SlaveRegion& region) {
     if (type != accessType::Write) {

@@ -155,6 +155,10 @@ TEST_F(FastRAMTest, SharesThePlatformsMemory) {
   EXPECT_TRUE(control.getNextRegionInfo(list, &region));
   EXPECT_TRUE(control.getNextRegionInfo(list, &region));
   EXPECT_EQ(region.end - region.first, BusMaster::kSlabSize) << "checkpoints keep the whole slab";
+
+  write(kMemory + 0x2000, 6);
+  control.provideReadWriteStorage(0, ~uint64_t{0}, nullptr);
+  EXPECT_EQ(read(kMemory + 0x2000), 0xDFDFDFCFu) << "a restore begins with untouched memory";
 }
 
 TEST_F(FastRAMTest, TakesThePlatformsMemoryFromThoseWhoOnlyRead) {
