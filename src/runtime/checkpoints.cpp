@@ -36,8 +36,8 @@ bool forEachObject(const DebugTargets& targets, cp::Checkpoint& engine, const st
 }  // namespace
 
 std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
-    kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
-  const auto serialize = [&scheduler](cp::SerializationInterface& state, const cp::Files&) {
+    kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler, const RunSettings& settings) {
+  const auto serialize = [&scheduler, &settings](cp::SerializationInterface& state, const cp::Files&) {
     state.array("scx::Scheduler", 1, [&](size_t) {
       uint64_t quantum = scheduler.getGlobalQuantum(), latency = scheduler.getMinSyncLatency();
       state.field("global_quantum", quantum);
@@ -46,8 +46,8 @@ std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
         uint64_t time = scheduler.getCurrentTime();
         state.field("current_simulated_time", time);
       } else {
-        scheduler.setGlobalQuantum(quantum);
-        scheduler.setMinSyncLatency(latency);
+        scheduler.setGlobalQuantum(settings.globalQuantum.value_or(quantum));
+        scheduler.setMinSyncLatency(settings.minSyncLatency.value_or(latency));
       }
     });
   };

@@ -23,7 +23,6 @@
 #include "runtime/initialize.h"
 #include "runtime/platform_module.h"
 #include "runtime/report_handler.h"
-#include "runtime/sim_limit.h"
 #include "runtime/simcontroller.h"
 #include "runtime/simulation_engine.h"
 
@@ -186,7 +185,6 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   auto& settings = scx::getSimulationEngine().settings;
   if (startup.quantum) settings.globalQuantum = scheduler.getGlobalQuantum();
   if (startup.minSyncLatency) settings.minSyncLatency = scheduler.getMinSyncLatency();
-  const scx::SimLimit limit(*controller, scx::getSimulationEngine().settings.simulatedTimeLimit);
 
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
   good &= guarded([&] { module.reset(); });

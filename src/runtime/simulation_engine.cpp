@@ -1,5 +1,6 @@
 #include "runtime/simulation_engine.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -84,7 +85,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
     : name_(name),
       controller_(controller),
       targets_(name, [this] { requestShutdown(); }),
-      checkpoint_(makeEngineCheckpoint(controller.get_scheduler())),
+      checkpoint_(makeEngineCheckpoint(controller.get_scheduler(), settings)),
       controlTargets_(controller),
       ports_(*this, name) {
   trace("SimulationEngine('%s', %p)", name.c_str(), static_cast<void*>(&controller));
@@ -281,8 +282,6 @@ void SimulationEngine::reset() {
     const std::string saveDirectory = std::exchange(settings.saveDirectory, {});
     if (!restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) return requestShutdown();
     settings.saveDirectory = saveDirectory;
-    if (settings.globalQuantum) scheduler().setGlobalQuantum(*settings.globalQuantum);
-    if (settings.minSyncLatency) scheduler().setMinSyncLatency(*settings.minSyncLatency);
   }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
@@ -304,11 +303,18 @@ void SimulationEngine::startLimits() {
   // Simulated time has 64 bits, and what is due after them would never come. The last quarter of an hour is
   // left to those who look ahead.
   constexpr uint64_t lastTick = ~uint64_t{0} - (uint64_t{1} << 50);
-  endOfTime_ = scheduler().createTimer("end of time", [this] {
-    failAtLimit("Simulated time has come to its end, after 213 days.");
+  const double seconds = settings.simulatedTimeLimit;
+  const uint64_t limit = seconds > 0 ? kt::secondsToTicks(seconds, scheduler()) : lastTick;
+  endOfTime_ = scheduler().createTimer("end of time", [this, isAsked = limit < lastTick] {
+    if (isAsked) {
+      getReportHandler().info("Simulation is stopping. Reason", "Simulated time has been exceeded.");
+      requestShutdown();
+    } else {
+      failAtLimit("Simulated time has come to its end, after 213 days.");
+    }
     return 0;
   });
-  endOfTime_->set(lastTick - scheduler().getCurrentTime());
+  endOfTime_->set(std::min(limit, lastTick) - scheduler().getCurrentTime());
   if (isSingleThreaded_) return;
   trace("initCpuTimeLimits()");
   limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit);

@@ -8,6 +8,7 @@
 #include "framework/text.h"
 #include "trace/component_trace.h"
 
+#include "runtime/checkpoints.h"
 #include "runtime/platform_module.h"
 #include "runtime/simulation_fixture.h"
 
@@ -150,6 +151,21 @@ TEST_F(Engine, ComesToItsEndThoughAnErrorIsThrownThere) {
   EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
   EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint comes all the same";
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
+}
+
+TEST_F(Engine, RestoresTheSchedulersSettingsThatTheUserLeavesOpen) {
+  const kt::TestFolder folder;
+  const cp::Files files(folder.path, "engine");
+  RunSettings settings;
+  const auto checkpoint = makeEngineCheckpoint(*scheduler, settings);
+  scheduler->setGlobalQuantum(1000);
+  scheduler->setMinSyncLatency(10);
+  EXPECT_EQ(checkpoint->save(files), "");
+  scheduler->setGlobalQuantum(*(settings.globalQuantum = 500));
+  scheduler->setMinSyncLatency(5);
+  EXPECT_EQ(checkpoint->restore(files), "");
+  EXPECT_EQ(scheduler->getGlobalQuantum(), 500u);
+  EXPECT_EQ(scheduler->getMinSyncLatency(), 10u);
 }
 
 TEST_F(Engine, EndsBeforeItHasBegunWhenAskedTo) {
