@@ -88,6 +88,9 @@ TEST_F(CpiFile, SaysWhatIsWrongWithTheWhole) {
        "ERROR: Instruction with opcode:0x1 maps to multiple instruction classes in instruction set \"Z32\" (\"A\",\"B\")"},
       {"DefineClass A Mask=4 Value=4 ISet=Z32 ProhibitedMask=1 ProhibitedValue=0 ProhibitedMask=1 ProhibitedValue=1",
        "ERROR: Couldn't find an opcode which could match this instruction.\n"},
+      {"DefineClass A Mask=0x80000000 Value=0 ISet=Z32 ProhibitedMask=1 ProhibitedValue=0 ProhibitedMask=1 ProhibitedValue=1"
+       " ProhibitedMask=0x7fffffff ProhibitedValue=0 ProhibitedMask=0x7fffffff ProhibitedValue=2",
+       "ERROR: Couldn't find an opcode which could match this instruction.\n"},
       {"DefineGroup G ISet=Z32 Classes=H\nDefineGroup H ISet=Z32 Classes=G\nDefineCpi G ISet=Z32 Cpi=2",
        "ERROR: Circular dependency detected: G contains H contains G\nERROR: Instruction Group 'G' could not"},
       {"DefineMixIn M Mask=1 Value=1 Suffix=m\nDefineGroup G ISet=Z32 Classes=G Mix=M",

@@ -104,16 +104,24 @@ std::optional<uint32_t> exampleOf(const Encoding& encoding) {
   uint32_t opcode = encoding.pattern.value;
   for (const ProhibitedPair& pair : encoding.prohibited) opcode |= pair.mask & ~shared & ~pair.value;
 
-  const std::function<std::optional<uint32_t>(uint32_t, uint32_t)> choose =
-      [&](uint32_t open, uint32_t chosen) -> std::optional<uint32_t> {
+  // Decides the highest open bit, then those below. When no choice is left, the answer is the bits to blame:
+  // where a bit isn't among them, its other value would fail as well.
+  const std::function<uint32_t(uint32_t)> decide = [&](uint32_t open) -> uint32_t {
     for (const ProhibitedPair& pair : encoding.prohibited)
-      if (!(pair.mask & open) && pair.matches(chosen)) return {};
-    if (!open) return chosen;
+      if (!(pair.mask & open) && pair.matches(opcode)) return pair.mask;
+    if (!open) return 0;
     const uint32_t bit = std::bit_floor(open);
-    if (const auto found = choose(open & ~bit, chosen)) return found;
-    return choose(open & ~bit, chosen | bit);
+    uint32_t blamed = 0;
+    for (const uint32_t choice : {0u, bit}) {
+      opcode = (opcode & ~bit) | choice;
+      const uint32_t failed = decide(open & ~bit);
+      if (!(failed & bit)) return failed;
+      blamed |= failed;
+    }
+    return blamed & ~bit;
   };
-  return choose(shared, opcode);
+  decide(shared);
+  return encoding.matches(opcode) ? std::optional(opcode) : std::nullopt;
 }
 
 /// Whether an opcode of each class leads to one class at most.
