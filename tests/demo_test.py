@@ -5,6 +5,7 @@ import os
 import re
 import socket
 import subprocess
+import threading
 import unittest
 
 from sorel_client import Sorel
@@ -27,6 +28,9 @@ class Board:
         with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
             self.serial = connection.makefile("rwb", buffering=0)
         self.sorel = Sorel(ports["Sorel"])
+        # A program that prints much would wait for somebody to read it.
+        self.reader = threading.Thread(target=self.process.communicate)
+        self.reader.start()
 
     def variable(self, name):
         """The value of a global variable of 32 bits."""
@@ -37,7 +41,7 @@ class Board:
 
     def end(self):
         self.process.terminate()
-        self.process.communicate()
+        self.reader.join()
 
 
 class Demo(unittest.TestCase):
