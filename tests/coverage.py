@@ -18,6 +18,8 @@ table = subprocess.check_output(["riscv64-unknown-elf-objdump", "--dwarf=decoded
 lines = {}  # by the address where they begin
 for line, address in re.findall(rf"^{re.escape(source)} +(\d+) +0x(\w+) .*x$", table, re.MULTILINE):
     lines.setdefault(int(address, 16), set()).add(int(line))
+if not lines:
+    sys.exit(f"{program} has no lines of {source}")
 
 # Each address stops the program once.
 breakpoints = {a: sorel.call(cpu, "breakpoint_set", type="code", spaceId=0, address=a) for a in lines}
