@@ -257,8 +257,6 @@ void SorelGlobalInstance::registerFunctions() {
 
 /// The caller has no id yet, so the answer goes straight back through its channel.
 SorelInstance::Answer SorelGlobalInstance::registerInstance(const SorelIncomingRequest& request) {
-  const auto name = request.getArg<std::string>("instName");
-  const bool uniquify = request.getArg("uniquify", false);
   const auto channelId = request.getArg<uint64_t>("channelId");
   if (channelId >= channels_.size() || !channels_[channelId].interface) {
     fail(E_unsupported_argument_value, "channelId is not a valid channel");
@@ -266,6 +264,8 @@ SorelInstance::Answer SorelGlobalInstance::registerInstance(const SorelIncomingR
   const auto channel = channels_[channelId].interface;
   Words response;
   try {
+    const auto name = request.getArg<std::string>("instName");
+    const bool uniquify = request.getArg("uniquify", false);
     response = makeResponse(request.requestId, registerInstance(name, channelId, uniquify));
   } catch (const SorelErrorException& error) {
     response = makeErrorResponse(request.requestId, error.getCode(), error.getMessage());

@@ -123,6 +123,8 @@ void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
     }
     forward(words);
   } catch (const std::exception& error) {
+    if (kindOf(words) == MessageKind::Request)
+      return sorelHandleMessage(makeErrorResponse(words[1], E_malformatted_request, error.what()));
     sorelLogError(logName_, std::string("A message of a client failed: ") + error.what() + "\n");
   }
 }

@@ -60,6 +60,11 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
       return "POST / HTTP/1.1\r\n" + headers + "content-length: " + std::to_string(body.size()) + "\r\n\r\n" +
              body;
     };
+    for (const char* unfit : {R"("instName":7)", R"("instName":"x","sendIntegersAsObjects":"yes")"}) {
+      raw.send(frame(R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{)" +
+                     std::string(unfit) + "}}"));
+      EXPECT_TRUE(readFrame(raw).starts_with(R"({"jsonrpc":"2.0","id":1,"error":{)")) << unfit;
+    }
     kt::SocketTestClient http(port);
     http.send(post("Origin: http://localhost:8000\r\n", kRegister));
     EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
