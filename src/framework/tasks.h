@@ -61,10 +61,6 @@ class TaskQueue {
   /// Makes a waiting simulation thread look at its condition again.
   void wake();
 
-  /// The run is to end: from now on nobody waits for a client, a debugger or real time. From any thread.
-  void endWaits();
-  bool isEnding() const { return ending_; }
-
   /// The simulation is to pause, or does so now. A wait for a user's input can take forever: such waits
   /// end when isStopping(), and begin anew when the simulation goes on.
   void setPausing(bool pausing);
@@ -78,11 +74,16 @@ class TaskQueue {
   /// mustn't get them. Null for no fence.
   void setFence(void (*fence)(const Work& work)) { fence_ = fence; }
 
-  /// Cancels what other threads wait for, now and until open(): the simulation thread may be about to join
-  /// them. What is only posted is served until close().
+  // The end of a run, in three steps. open() takes all of them back.
+
+  /// Nobody waits for a client, a debugger or real time any more. From any thread.
+  void endWaits();
+  bool isEnding() const { return ending_; }
+  /// Cancels what other threads wait for, now and later: the simulation thread may be about to join them.
+  /// What is only posted is still served.
   void endCalls();
   bool takesCalls() const { return takesCalls_; }
-  /// Cancels all that is queued and all that will come, and ends all waits, until open().
+  /// Cancels all that is queued and all that will come, and does what the other two do.
   void close();
   void open();
 
