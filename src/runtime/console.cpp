@@ -23,6 +23,7 @@ constexpr char kEnd = 0;  // no signal: ends the watching thread
 // A signal handler may do next to nothing: it sends the signal through a pipe to the watching thread.
 int eventPipe[2];  // closed after the run
 std::atomic<int> requests;
+std::atomic<bool> isUsersWish;  // to end the run; no limit asked first
 
 /// Nobody reads any more what the program prints, as behind `| head`.
 bool isOutputClosed() {
@@ -121,6 +122,7 @@ void ConsoleControl::watch() {
   const char* const limit = limitOf(signal);
   const std::jthread patience(releaseStuckWriters, limit ? limit + std::string(" ") : "");
   if (!limit) {
+    isUsersWish = true;
     exitCode_ = exitCodeOf(signal);
     say("\nStopping simulation...\n\n");
   }
@@ -147,7 +149,7 @@ bool hasPrintedAll() { return (std::fflush(stdout) == 0 && !std::ferror(stdout))
 
 void keepConsoleAtExit() {
   const auto waitForKey = [] {
-    if (requests > 0) return;  // the user has already told it to end
+    if (isUsersWish) return;
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
     std::fputs("Press any key to continue . . .", stdout);
