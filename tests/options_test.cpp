@@ -160,10 +160,15 @@ TEST_F(Options, WhoeverReadsTheOutputTheResultsAreKept) {
 }
 
 TEST_F(Options, AFullDiskFailsTheProgram) {
-  for (const std::string arguments : {"firmware/atomics.elf", "--list-instances", "--help"}) {
-    const int status = std::system(("./bin/kalu2 " + arguments + " >/dev/full 2>&1").c_str());
+  const std::string errors = folder / "errors";
+  for (const std::string arguments :
+       {"--list-instances", "--help", "firmware/atomics.elf --dump /nowhere/dump@0,1"}) {
+    const int status = std::system(("./bin/kalu2 " + arguments + " >/dev/full 2>" + errors).c_str());
     EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
   }
+  std::ifstream in(errors);
+  const std::string all(std::istreambuf_iterator<char>(in), {});
+  EXPECT_NE(all.find("Cannot open file '/nowhere/dump'"), std::string::npos) << all;
 }
 
 TEST_F(Options, ListingsShareAFile) {

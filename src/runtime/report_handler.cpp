@@ -49,7 +49,8 @@ class scx_report_handler::Display {
   sc_core::sc_actions take(const sc_core::sc_report& report, sc_core::sc_actions actions) {
     constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
     if (actions & shown) {
-      Entry entry{sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown};
+      Entry entry{sc_core::sc_report_compose_message(report), report.get_time().to_string(), actions & shown,
+                  report.get_severity() >= sc_core::SC_ERROR};
       bound_ > 0 ? push(std::move(entry)) : show(entry);
     }
     if (actions & sc_core::SC_ABORT) flush();
@@ -66,6 +67,7 @@ class scx_report_handler::Display {
     std::string text;
     std::string time;
     sc_core::sc_actions actions;
+    bool isError;
   };
 
   void push(Entry entry) {
@@ -96,7 +98,10 @@ class scx_report_handler::Display {
   }
 
   void show(const Entry& entry) {
-    if (entry.actions & sc_core::SC_DISPLAY) std::cout << std::endl << entry.text << std::endl;
+    if (entry.actions & sc_core::SC_DISPLAY) {
+      std::cout << std::endl << entry.text << std::endl;
+      if (!std::cout && entry.isError) std::cerr << entry.text << std::endl;  // the disk may be full
+    }
     const char* file = sc_core::sc_report_handler::get_log_file_name();
     if (!(entry.actions & sc_core::SC_LOG) || !file) return;
     if (!log_.is_open()) log_.open(file);

@@ -261,7 +261,8 @@ void TALAX_UART::closeFiles() {
 }
 
 void TALAX_UART::closeOutput() {
-  if (outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()))) {
+  const bool isLost = outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()));
+  if (isLost && out_file != "-") {  // the program itself looks after its standard output
     printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", out_file.c_str());
   }
   outFile_.reset();
