@@ -120,7 +120,8 @@ void ConsoleControl::watch() {
   int signal = receiveSignal();
   if (signal == kEnd) return;
   const char* const limit = limitOf(signal);
-  const std::jthread patience(releaseStuckWriters, limit ? limit + std::string(" ") : "");
+  const std::string reason = limit ? limit + std::string(" ") : "";
+  const std::jthread patience(releaseStuckWriters, reason);
   if (!limit) {
     isUsersWish = true;
     exitCode_ = exitCodeOf(signal);
@@ -133,9 +134,10 @@ void ConsoleControl::watch() {
         : signal == SIGQUIT ? "\nSimulation received Ctrl-Break"
                             : "");
     say("\nTerminating simulation...\n\n");
-    std::fputs(
-        "WARNING: What the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
-        stderr);
+    std::fprintf(
+        stderr,
+        "WARNING: %sWhat the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
+        reason.c_str());
   }
   _exit(exitCodeOf(signal));
 }
