@@ -187,7 +187,7 @@ void T::serialize(cp::SerializationInterface& state) {
   if (isRunning() && !overflowTimer_.isSet()) start();
   setTimer(signal_);
   setTimer(event_);
-  if (!cntvalueb.countMoved.isUnbound()) cntvalueb.countMoved(now - before);
+  if (!cntvalueb.countMoved.isUnbound()) cntvalueb.countMoved(count() - before);
 }
 
 void T::onReset(int) {
