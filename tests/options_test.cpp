@@ -148,9 +148,10 @@ TEST_F(Options, WhoeverReadsTheOutputTheResultsAreKept) {
   const std::string flood =
       "bin/kalu2 firmware/flood.elf -C zep_kalu2_board.telnetterminal0.start_telnet=0"
       " -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
-      " -C zep_kalu2_board.UART0.out_file=- -C zep_kalu2_board.UART0.in_file=" +
-      key + " --save " + checkpoint + " --dump " + dump + "@0x30000000,100 ";
-  for (const std::string& output : {"--timelimit 0.5 >" + idle, "| head -n 1 >/dev/null"s, ">/dev/full"s}) {
+      " -C zep_kalu2_board.UART0.out_file=- -C zep_kalu2_board.UART0.in_file='" +
+      key + "' --save '" + checkpoint + "' --dump '" + dump + "@0x30000000,100' ";
+  for (const std::string& output :
+       {"--timelimit 0.5 >'" + idle + "'", "| head -n 1 >/dev/null"s, ">/dev/full"s}) {
     fs::create_directory(checkpoint);
     EXPECT_NE(std::system((flood + output).c_str()), -1);
     EXPECT_TRUE(fs::remove(dump)) << output;
