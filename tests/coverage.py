@@ -1,4 +1,3 @@
-#!/usr/bin/env python3
 """Runs a program to its end and tells which lines of a source file never ran. Start the simulation first:
 
   ./run --sorel-server build/release/firmware/power.elf

@@ -1,4 +1,3 @@
-#!/usr/bin/env python3
 """Tests of a program on the board, here of firmware/demo.c, to copy with sorel_client.py. pytest runs them, too.
 Copies find the simulator with BUILD=FOLDER/build/release in the environment."""
 import os

@@ -1,4 +1,3 @@
-#!/usr/bin/env python3
 """Runs a program as a debugger of the KUMO interface. Start it first: ./run --kumo-server PROGRAM"""
 import socket
 import struct

@@ -1,4 +1,3 @@
-#!/usr/bin/env python3
 """Looks into a simulation and steers it. Start one first: ./run --sorel-server build/release/firmware/demo.elf"""
 import json
 import socket
