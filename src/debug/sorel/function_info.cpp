@@ -52,9 +52,9 @@ instanceRegistry_registerInstance | Registers a new instance in the global insta
   -> InstanceInfo | The instance id and the name that were assigned.
   ! E_invalid_instName E_instance_already_registered
 instanceRegistry_unregisterInstance | Unregisters an instance from the instance registry.
-  aInstId NumberU64 | The instance to unregister. It isn't called 'instId' because the call is addressed to the registry.
+  aInstId NumberU64 | The instance to unregister, one of the caller's own. It isn't called 'instId' because the call is addressed to the registry.
   -> Null | Function has no return value.
-  ! E_unknown_instance_id
+  ! E_unknown_instance_id E_unsupported_argument_value
 instanceRegistry_getList | Gets a list of all instances, optionally filtered by a specific prefix.
   prefix String? | Matches whole levels of the name. An empty or missing prefix returns all instances.
   -> InstanceInfo[] | Ids and names.

@@ -35,7 +35,7 @@ class SocketIO {
   /// Flow control withdraws "clear to send" while another byte would cost the oldest one.
   void enableFlowControl();
 
-  /// Ends the service when the client has everything, or after a second. Returns at once.
+  /// Ends the service when the client has everything, or reads no further. Returns at once.
   void requestStop();
 
   kt::SocketLoop& loop() { return loop_; }
