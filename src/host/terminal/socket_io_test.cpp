@@ -1,6 +1,8 @@
 #include "host/terminal/socket_io.h"
 
 #include <gtest/gtest.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -89,8 +91,9 @@ TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
   std::string typed;
   for (int i = 0; i < 200'000; ++i) typed += std::to_string(i);
   client->send(typed);
+  for (int onTheWay = 1; onTheWay > 0; std::this_thread::yield())
+    ASSERT_EQ(ioctl(client->descriptor(), SIOCOUTQ, &onTheWay), 0);
   client.reset();
-  std::this_thread::sleep_for(20ms);
   transmit(line, "nobody reads this");
   EXPECT_TRUE(receive(line, typed.size()) == typed);
 }
