@@ -20,12 +20,19 @@ struct RunLimitsTest : testing::Test {
     exceeded.set_value(limit);
     return true;
   }};
+
+  /// Never sleeps for long: under the thread sanitizer, a thread has to do something to get its signals.
+  std::string await() {
+    while (reason.wait_for(1ms) != std::future_status::ready) {
+    }
+    return reason.get();
+  }
 };
 
 TEST_F(RunLimitsTest, EndTheRunAfterAFractionOfASecond) {
   const auto start = std::chrono::steady_clock::now();
   const RunLimits limits(1000, 0.15);
-  EXPECT_EQ(reason.get(), "Run time has been exceeded.");
+  EXPECT_EQ(await(), "Run time has been exceeded.");
   const auto elapsed = std::chrono::steady_clock::now() - start;
   EXPECT_GE(elapsed, 150ms);
   EXPECT_LT(elapsed, 30s);
