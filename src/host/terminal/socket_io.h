@@ -8,7 +8,7 @@
 #include <string>
 
 #include "framework/socket_loop.h"
-#include "host/terminal/byte_ring.h"
+#include "host/terminal/byte_queue.h"
 
 /// Serves one client at a time; the newest takes the line over. The simulation gives and takes bytes without
 /// ever waiting. While nobody is connected the line keeps the last 16,383 bytes for the next client.
@@ -59,8 +59,8 @@ class SocketIO {
   std::atomic<bool> flowControl_ = false;
   std::atomic<bool> dataLost_ = false;
   std::atomic<bool> pumping_ = false;  // the loop looks for output of its own accord
-  ByteRing received_;
-  ByteRing transmitted_;
+  ByteQueue received_;
+  ByteQueue transmitted_;
 
   // The loop's own.
   Client client_;

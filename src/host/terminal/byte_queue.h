@@ -9,17 +9,17 @@
 #include <utility>
 
 /// One thread pushes, another one takes. The positions only ever grow, so that each belongs to one side.
-/// Memory comes and goes in blocks, as far as bytes wait: a large ring that holds little costs little.
-class ByteRing {
+/// Memory comes and goes in blocks, as far as bytes wait: a large queue that holds little costs little.
+class ByteQueue {
  public:
-  explicit ByteRing(size_t size) : size_(size) {}
-  ~ByteRing() { skip(used()); }  // or each block would end the next one, too deep for the stack
+  explicit ByteQueue(size_t size) : size_(size) {}
+  ~ByteQueue() { skip(used()); }  // or each block would end the next one, too deep for the stack
 
   size_t used() const { return write_ - read_; }
   bool isEmpty() const { return used() == 0; }
   uint64_t written() const { return write_; }  // bytes since the start
 
-  /// For the thread that pushes. False, and nothing stored, when the ring is full.
+  /// For the thread that pushes. False, and nothing stored, when the queue is full.
   bool push(uint8_t byte) {
     const uint64_t position = write_.load(std::memory_order_relaxed);
     if (position - read_.load(std::memory_order_acquire) == size_) return false;
