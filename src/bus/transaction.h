@@ -199,7 +199,6 @@ struct Transaction {
 
   const TransactionAttributes& attributes() const { return *record->attributes; }
   uint32_t size() const { return record->beatSize(); }
-  bool isAligned() const { return size() == 0 || address % size() == 0; }
   bool isPrivileged() const { return attributes().isPrivileged(); }
   bool isNonSecure() const { return attributes().isNonSecure(); }
   bool isDebug() const { return attributes().isDebug(); }

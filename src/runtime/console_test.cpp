@@ -1,6 +1,5 @@
 #include "runtime/console.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 

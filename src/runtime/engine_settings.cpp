@@ -1,7 +1,5 @@
 // What the command line, and programs that embed the platform, set before a run and during it.
-#include <algorithm>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 
