@@ -1,6 +1,7 @@
 #include "runtime/run_limits.h"
 
 #include <gtest/gtest.h>
+#include <sys/time.h>
 
 #include <chrono>
 #include <future>
@@ -46,12 +47,13 @@ TEST_F(RunLimitsTest, CountCpuTimeAndNotIdleTime) {
   EXPECT_EQ(reason.get(), "CPU time has been exceeded.");
 }
 
-TEST_F(RunLimitsTest, HoldOnlyForTheRun) {
-  { const RunLimits limits(0.02, 0.02); }
-  for (const auto start = std::chrono::steady_clock::now();
-       std::chrono::steady_clock::now() - start < 50ms;) {
+TEST(RunLimits, HoldOnlyForTheRun) {
+  { const RunLimits limits(1000, 1000); }
+  for (const auto timer : {ITIMER_PROF, ITIMER_REAL}) {
+    itimerval left;
+    ASSERT_EQ(getitimer(timer, &left), 0);
+    EXPECT_EQ(left.it_value.tv_sec, 0);
   }
-  EXPECT_EQ(reason.wait_for(0s), std::future_status::timeout);
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "peripherals/uart/talax_uart.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
-#include <chrono>
 #include <fstream>
 #include <sstream>
 #include <thread>
@@ -239,7 +239,8 @@ TEST(TALAX_UART, saysThatAPipeNeedsAReader) {
   std::string got;
   testing::internal::CaptureStdout();
   std::thread reader([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    struct stat said {};
+    while (fstat(STDOUT_FILENO, &said) == 0 && said.st_size == 0) std::this_thread::yield();
     got = contentsOf(out);
   });
   UartBench uart({{"out_file", out}});
