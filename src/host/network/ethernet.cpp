@@ -47,7 +47,7 @@ void Ethernet::inputARP(Cursor packet) {
   if (operation == Request && (place == Place::Remote || place == Place::Ours)) {
     sendARP(Reply, target, senderMac, sender);
   }
-  if (const auto packet = waiting_.extract(sender)) send(senderMac, IPv4, packet.mapped());
+  if (const auto waited = waiting_.extract(sender)) send(senderMac, IPv4, waited.mapped());
 }
 
 void Ethernet::sendARP(Operation operation, Address sender, const MacAddress& targetMac, Address target) {

@@ -19,7 +19,7 @@
 class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
-  explicit RealtimeClockTimer(const kt::Creation& creation) : ComponentWithSchedulerAccess(creation) {}
+  using ComponentWithSchedulerAccess::ComponentWithSchedulerAccess;
   ~RealtimeClockTimer() override { stopThread(); }
 
  private:

@@ -187,6 +187,7 @@ void SorelRpcAdapterTcp::waitForPeer() {
   tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
        ") exceeds limit " + std::to_string(sendBufferLimit()) + ", throttling");
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
+  // Nobody tells when it has read a part. To wait for all would hold the simulation up for seconds at a time.
   while (!isRead() && !tasks.isStopping())  // or the simulation couldn't stop
     tasks.serveUntil(isRead, std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
   waitsForPeer_ = false;
