@@ -33,6 +33,12 @@ struct CounterInterface : Port {
   /// A checkpoint has put the counter elsewhere. Whoever waits for a count goes on waiting as long as before,
   /// and asks again.
   SlaveConnector<void(uint64_t by)> countMoved{this, "countMoved"};
+  /// For that call: the count that is as far ahead as `count` was. What would lie beyond the counter's last
+  /// one still never comes.
+  uint64_t move(uint64_t count, uint64_t by) {
+    const uint64_t now = getCounterValue(), moved = count + by;
+    return count > now - by && moved < now ? ~uint64_t{0} : moved;
+  }
 };
 
 }  // namespace kt

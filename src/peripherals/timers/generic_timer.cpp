@@ -403,8 +403,8 @@ void T::counterEnabled(bool enabled) {
 void T::counterMoved(uint64_t by) {
   for (Frame& f : frames_) {
     if (!f.isSet) continue;
-    f.compare += by;
-    f.nextCompare += by;
+    f.compare = cntvalueb.move(f.compare, by);
+    f.nextCompare = cntvalueb.move(f.nextCompare, by);
   }
   counterReached();
 }

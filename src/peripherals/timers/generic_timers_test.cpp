@@ -294,6 +294,19 @@ TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
   }
 }
 
+TEST(SystemCounter, NeverCallsForItsLastCountAfterALaterStateIsRestored) {
+  const kt::TestFolder folder;
+  const cp::Files files{folder.path.string(), "counter"};
+  Clockwork later, board;
+  later.advance(1000);
+  EXPECT_EQ(checkpointOf(later).save(files), "");
+  board.write(kTimer + 0x2C, 1);
+  board.bus->write64(kTimer + 0x20, ~uint64_t{0});
+  EXPECT_EQ(checkpointOf(board).restore(files), "");
+  board.advance(10);
+  EXPECT_FALSE(board.irq.isActive);
+}
+
 TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
   const kt::TestFolder folder;
   const cp::Files files{folder.path.string(), "counter"};

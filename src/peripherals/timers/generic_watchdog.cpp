@@ -176,7 +176,7 @@ void T::counterEnabled(bool enabled) {
 
 void T::counterMoved(uint64_t by) {
   if (!(status_ & Enabled)) return;
-  compare_ += by;
+  compare_ = cntvalueb.move(compare_, by);
   timeout();
 }
 
