@@ -8,11 +8,11 @@
 
 namespace scx {
 
-/// The one way in which a run is ended from outside. While it lives, the first Ctrl-C (or Ctrl-\, a request
-/// to terminate, the end of the terminal or of whoever reads what is printed, or a limit of run_limits.h)
-/// calls `stop` on a thread of its own, and from then on the run waits for nobody who reads nothing. Whoever
-/// asks once more ends the process at once; so does the first where `stop` answers that nobody would hear of
-/// it. There is one at a time.
+/// Ends a run in order when a signal asks for it. While it lives, the first Ctrl-C (or Ctrl-\, a request to
+/// terminate, the end of the terminal or of whoever reads what is printed, or a limit of run_limits.h) calls
+/// `stop` on a thread of its own, and from then on the run waits for nobody who reads nothing. Whoever asks
+/// once more ends the process at once; so does the first where `stop` answers that nobody would hear of it.
+/// There is one at a time.
 class ConsoleControl {
  public:
   /// `stop` gets the limit that was exceeded, or null when somebody has asked.

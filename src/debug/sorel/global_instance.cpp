@@ -130,12 +130,13 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
   }
   uint64_t instId = kEngineId;
   if (name != kEngineName) {
-    if (freeInstIds_.size() <= kResting) {
-      freeInstIds_.push_front(instances_.size());
+    if (freeInstIds_.size() > kResting) {
+      instId = freeInstIds_.front();
+      freeInstIds_.pop_front();
+    } else {
+      instId = instances_.size();
       instances_.emplace_back();
     }
-    instId = freeInstIds_.front();
-    freeInstIds_.pop_front();
   }
   instances_[instId] = {name, channelId, std::exchange(channels_[channelId].pluginPath, {}), {}};
   channels_[channelId].instIds.push_back(instId);
