@@ -100,7 +100,7 @@ TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
     }
     std::exit(hasPrintedAll() ? 0 : 7);
   };
-  EXPECT_EXIT(print(), testing::ExitedWithCode(7), "Nobody has read the output for a second");
+  EXPECT_EXIT(print(), testing::ExitedWithCode(7), "Nobody has read the output for 3 s");
 }
 
 }  // namespace

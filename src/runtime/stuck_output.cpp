@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <map>
 #include <string>
 #include <system_error>
 #include <vector>
@@ -30,15 +31,27 @@ std::vector<int> numbersIn(const char* folder) {
   return numbers;
 }
 
-/// Whether writers wait there, and nobody has read anything for a second. What doesn't hold up its writers
-/// has somebody who looks after it.
-bool isStuck(int file) {
-  const int flags = fcntl(file, F_GETFL);
-  if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY) return false;
-  pollfd output{file, POLLOUT, 0};
-  int before, after;
-  return ioctl(file, FIONREAD, &before) == 0 && poll(&output, 1, 1000) == 0 &&
-         ioctl(file, FIONREAD, &after) == 0 && before == after;
+/// The files on which writers wait, and from which nobody has read anything for 3 s.
+std::vector<int> findStuckOutputs(std::stop_token stop) {
+  std::vector<pollfd> outputs;
+  std::map<int, int> unread;
+  for (const int file : numbersIn("/proc/self/fd")) {
+    const int flags = fcntl(file, F_GETFL);
+    // What doesn't hold up its writers has somebody who looks after it.
+    if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY) continue;
+    if (ioctl(file, FIONREAD, &unread[file]) == 0) outputs.push_back({file, POLLOUT, 0});
+  }
+  // Many short looks: a long write fills up at once what has been read, and hides it from most of them.
+  for (int looks = 0; looks < 30 && !outputs.empty() && !stop.stop_requested();) {
+    if (poll(outputs.data(), outputs.size(), 100) == 0) ++looks;
+    std::erase_if(outputs, [&](const pollfd& output) {
+      int left;
+      return output.revents || ioctl(output.fd, FIONREAD, &left) || left != unread[output.fd];
+    });
+  }
+  std::vector<int> stuck;
+  for (const pollfd& output : outputs) stuck.push_back(output.fd);
+  return stuck;
 }
 
 }  // namespace
@@ -46,14 +59,13 @@ bool isStuck(int file) {
 void releaseStuckWriters(std::stop_token stop, const std::string& reason) {
   const kt::FileDescriptor full(open("/dev/full", O_WRONLY | O_CLOEXEC));
   while (kt::sleepUnlessStopped(std::chrono::milliseconds(100), stop)) {
-    std::vector<int> files = numbersIn("/proc/self/fd");
-    std::erase_if(files, [](int file) { return !isStuck(file); });
-    if (files.empty()) continue;
+    const std::vector<int> files = findStuckOutputs(stop);
+    if (files.empty() || stop.stop_requested()) continue;
     for (const int file : files) dup2(full.get(), file);
     // Interrupted, they write again: to what is there now.
     std::signal(SIGURG, [](int) {});
     for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
-    std::fprintf(stderr, "WARNING: %sNobody has read the output for a second. The rest of it is lost.\n",
+    std::fprintf(stderr, "WARNING: %sNobody has read the output for 3 s. The rest of it is lost.\n",
                  reason.c_str());
   }
 }

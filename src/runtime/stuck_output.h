@@ -7,7 +7,7 @@
 namespace scx {
 
 /// Until it is told to stop: whoever waits to write to a pipe or a terminal from which nobody has taken
-/// anything for a second goes on, and fails as on a full disk. Standard error tells that, after `reason`.
+/// anything for 3 s goes on, and fails as on a full disk. Standard error tells that, after `reason`.
 void releaseStuckWriters(std::stop_token stop, const std::string& reason);
 
 }  // namespace scx
