@@ -3,8 +3,11 @@
 #include <sys/time.h>
 
 #include <algorithm>
+#include <chrono>
 
+#include "framework/stoppable_sleep.h"
 #include "runtime/report_handler.h"
+#include "runtime/stuck_output.h"
 
 namespace scx {
 namespace {
@@ -19,6 +22,15 @@ void arm(__itimer_which timer, double limit) {
   setitimer(timer, &times, nullptr);
 }
 
+/// Returns the seconds of run time that were left, or 0 without a limit.
+double disarm() {
+  const itimerval never{};
+  itimerval left;
+  setitimer(ITIMER_PROF, &never, nullptr);
+  setitimer(ITIMER_REAL, &never, &left);
+  return left.it_value.tv_sec + left.it_value.tv_usec / 1e6;
+}
+
 }  // namespace
 
 RunLimits::RunLimits(double cpuTimeLimit, double runTimeLimit) {
@@ -27,11 +39,14 @@ RunLimits::RunLimits(double cpuTimeLimit, double runTimeLimit) {
   arm(ITIMER_REAL, runTimeLimit);
 }
 
-RunLimits::~RunLimits() {
-  for (const auto timer : {ITIMER_PROF, ITIMER_REAL}) {
-    const itimerval never{};
-    setitimer(timer, &never, nullptr);
-  }
+RunLimits::~RunLimits() { disarm(); }
+
+void RunLimits::endRun() {
+  const double left = disarm();
+  if (left == 0) return;
+  patience_ = std::jthread([left](std::stop_token stop) {
+    if (kt::sleepUnlessStopped(std::chrono::duration<double>(left), stop)) releaseStuckWriters(stop, "");
+  });
 }
 
 }  // namespace scx

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 #include <sys/time.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <future>
 #include <string>
@@ -54,6 +56,16 @@ TEST(RunLimits, HoldOnlyForTheRun) {
     ASSERT_EQ(getitimer(timer, &left), 0);
     EXPECT_EQ(left.it_value.tv_sec, 0);
   }
+}
+
+TEST(RunLimits, KeepTheEndFromWaitingForReadersWhoReadNothing) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  RunLimits limits(-1, 0.02);
+  limits.endRun();
+  while (write(ends[1], "text", 4) > 0) {
+  }
+  EXPECT_EQ(errno, ENOSPC);
 }
 
 }  // namespace

@@ -362,7 +362,7 @@ void SimulationEngine::end() {
   if (statistics_)
     summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()));
   if (!isSingleThreaded_) trace("endCpuTimeLimits()");
-  limits_.reset();
+  if (limits_) limits_->endRun();
   trace("endDebug(): m_debugEnabled=%s", answer(debugEnabled_));
   kt::TaskQueue::instance().close();
   detachConsole();
