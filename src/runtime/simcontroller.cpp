@@ -87,7 +87,11 @@ void scx_simcontroller::stop() {
   runPending_ = false;
 }
 
-bool scx_simcontroller::is_running() { return has(Status::Running) && scheduler_.hasStarted(); }
+bool scx_simcontroller::is_running() {
+  std::lock_guard lock(mutex_);
+  return status_ == Status::RunRequested ||
+         (status_ == Status::Running && (runPending_ || scheduler_.hasStarted()));
+}
 
 void scx_simcontroller::shutdown() {
   trace("shutdown()");

@@ -89,7 +89,9 @@ TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
 TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
   beatForEver();
   controller->stop();
-  controller->run();  // so a program starts that isn't debugged
+  EXPECT_FALSE(controller->is_running());
+  controller->run();  // so a program starts that isn't debugged, or that a script runs at once
+  EXPECT_TRUE(controller->is_running());
   auto end = scheduler->createTimer("end", [this] { return controller->shutdown(), 0; });
   end->set(10'000);
   sc_core::sc_start();
