@@ -63,6 +63,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"tests/programs/timing.elf", "", 0}, Program{"tests/programs/atomics.elf", "", 7},
                     Program{"tests/programs/atomics.elf -C zep_kalu2_board.stub0.enable_atomic_ops=1", "", 0},
                     Program{"tests/programs/reservation.elf", "", 0},
+                    Program{"tests/programs/overflow.elf", "Trap 0x7 at", 1},
                     Program{"firmware/power.elf", "Start 1\nStart 2\nStart 3\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},
@@ -82,7 +83,7 @@ TEST(Programs, StayAsTheyAreWhenTheNextOneDoesNotFit) {
   const std::string file = quote(folder / "large.elf");
   // The initial values of its variables now pass the end of code memory.
   const std::string command =
-      "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffffc firmware/demo.elf " + file;
+      "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffffc firmware/timers.elf " + file;
   ASSERT_EQ(std::system(command.c_str()), 0);
   const Outcome result = run("--simlimit 1 firmware/hello.elf " + file);
   EXPECT_NE(result.output.find("needs memory at 0x10400000"), std::string::npos) << result.output;

@@ -37,9 +37,19 @@ __attribute__((used)) static void start(void) {
 }
 
 /// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the
-/// attributes `interrupt` and `aligned(4)`.
-__attribute__((weak, interrupt, aligned(4))) void trap(void) {
-  printf("Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc), READ_CSR(mtval));
+/// attributes `interrupt` and `aligned(4)`. After an overflow of the stack there is none left, and it has
+/// overwritten the variables, with what printf() needs: this one does without both.
+__attribute__((weak, naked, aligned(4))) void trap(void) {
+  __asm__(
+      "la sp, __stack\n"
+      "tail report_trap");
+}
+
+__attribute__((used)) static void report_trap(void) {
+  char text[80];
+  snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc),
+           READ_CSR(mtval));
+  sys_semihost(4, (uintptr_t)text);  // "write a string"
   _Exit(1);
 }
 
