@@ -145,6 +145,7 @@ int main(void) {
          own_address >> 8 & 255, own_address & 255);
   introduce();
   printf("The gateway %s\n", ping(gateway) ? "answers" : "is silent");
+  puts("The first serial port waits for the port number of a server on the host");
   for (char digit; (digit = uart_get(UART(0))) >= '0';) port = (uint16_t)(10 * port + digit - '0');
   return talk("Hello, server\n") ? 0 : 1;
 }

@@ -42,7 +42,9 @@ TEST(Network, ATargetProgramGetsAnAddressAndTalksToAServerOfTheHost) {
   if (person.joinable()) person.join();
   EXPECT_EQ(result.status, 0) << result.errors;
   EXPECT_EQ(heard, "Hello, server\n");
-  EXPECT_NE(result.output.find("My address is 172.20.51.1\nThe gateway answers\nHello, board\n"),
+  EXPECT_NE(result.output.find("My address is 172.20.51.1\nThe gateway answers\n"
+                               "The first serial port waits for the port number of a server on the host\n"
+                               "Hello, board\n"),
             std::string::npos)
       << result.output;
 }
