@@ -190,13 +190,17 @@ void SocketConnection::ready(short events) {
     if (events & POLLIN) {
       receive();
     } else if (events & (POLLERR | POLLHUP | POLLNVAL)) {
-      while (!closing_ && input.size() < kLastWords && receive()) {
-      }
+      receiveAll();
       release();
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "Connection of %s closed: %s\n", peerAddress().c_str(), error.what());
     release();
+  }
+}
+
+void SocketConnection::receiveAll() {
+  while (!closing_ && input.size() < kLastWords && receive()) {
   }
 }
 

@@ -64,6 +64,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   size_t trySend(std::string_view bytes);
   /// Ends the connection when all output has gone, or after a second.
   void close();
+  /// Adds to `input` what the peer has sent until now, also beyond the limit.
+  void receiveAll();
 
   short wanted() const override;
   void ready(short events) override;

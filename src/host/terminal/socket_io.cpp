@@ -76,8 +76,9 @@ void SocketIO::requestStop() {
 
 void SocketIO::connect(const Client& client) {
   if (client_) {
-    left_ = std::exchange(client_->input, {});
     client_->onData = client_->onDrained = client_->onClosed = nullptr;
+    client_->receiveAll();  // it may have left already
+    left_ = std::exchange(client_->input, {});
     client_->close();
   }
   client_ = client;

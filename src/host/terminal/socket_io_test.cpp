@@ -98,6 +98,17 @@ TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
   EXPECT_TRUE(receive(line, typed.size()) == typed);
 }
 
+TEST(SocketIO, hearsEachOfManyClientsThatLeaveAtOnce) {
+  SocketIO line(raw);
+  std::string commands;
+  for (int i = 0; i < 200; ++i) {
+    const std::string command = std::to_string(i) + "\n";
+    SocketTestClient(line.getPort()).send(command);
+    commands += command;
+  }
+  EXPECT_EQ(receive(line, commands.size()), commands);
+}
+
 TEST(SocketIO, asksATelnetClientForSingleCharacters) {
   SocketIO line(telnet);
   transmit(line, "login: ");
