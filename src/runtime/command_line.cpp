@@ -432,6 +432,7 @@ void CommandLine::setParameters() {
 void CommandLine::listParameters() {
   const auto write = [&](std::ostream& out, ListingFormat format) {
     writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
+    // Whether standard output is whole, the program finds out at its end.
     if (!out.flush() && &out != &std::cout) fail(": cannot write the list of parameters");
     throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
