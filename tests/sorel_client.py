@@ -78,6 +78,7 @@ if __name__ == "__main__":
     print(len(sorel.ids), "instances")
 
     registers = {r["name"]: r["rscId"] for r in sorel.call(uart, "resource_getList")}
+    # "data" holds only the numbers: texts, such as the processor's first register, come in "strings".
     values = sorel.call(uart, "resource_read", rscIds=[*registers.values()][:5])["data"]
     for name, value in zip(registers, values):
         print(f"{name} = {value:#x}")
