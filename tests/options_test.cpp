@@ -172,6 +172,12 @@ TEST_F(Options, AFullDiskFailsTheProgram) {
   EXPECT_NE(all.find("Cannot open file '/nowhere/dump'"), std::string::npos) << all;
 }
 
+TEST_F(Options, WhoeverReadsTheBeginningOfAListingSeesNoError) {
+  const std::string errors = folder / "errors";
+  EXPECT_EQ(std::system(("(./bin/kalu2 --list-regs | head -n 1 >/dev/null) 2>" + errors).c_str()), 0);
+  EXPECT_EQ(fs::file_size(errors), 0u);
+}
+
 TEST_F(Options, ListingsShareAFile) {
   const std::string file = folder / "lists";
   EXPECT_EQ(run({"--list-instances", "--list-memory", "-o", file}).status, 0);

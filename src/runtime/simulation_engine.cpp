@@ -250,12 +250,12 @@ void SimulationEngine::printListings() {
   if (instances) listInstances(targets_, out);
   if (memory) listMemory(targets_, out);
   if (registers) listRegisters(targets_, settings.checkRegisters, out);
-  if (out.flush()) return;
+  if (out.flush() || name.empty()) return;  // standard output is looked at when the program ends
   getReportHandler().error(instances ? "list instance error"
                            : memory  ? "list memory error"
                                      : "list register error",
-                           "Fatal Error: Failed to %s output stream %s",
-                           name.empty() || file.is_open() ? "write" : "open", name.c_str());
+                           "Fatal Error: Failed to %s output stream %s", file.is_open() ? "write" : "open",
+                           name.c_str());
 }
 
 void SimulationEngine::reset() {
