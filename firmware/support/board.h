@@ -18,7 +18,7 @@
 // makes 1.5 Mbaud, faster than many handlers read.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
-#define UART_ENABLE 3u  // transmitter and receiver
+#define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait for ever
 #define UART_TRANSMIT_INTERRUPT 4u
 #define UART_RECEIVE_INTERRUPT 8u
 
