@@ -22,7 +22,7 @@ void send(Behaviour& behaviour, Arguments&&... arguments) {
 ExportedVirtualSubsystem::ExportedVirtualSubsystem(std::string name, const kt::ComponentType& type)
     : instances(describeInstances(type)),
       parameters(name, instances, getSimulationEngine().targets()),
-      loader(name, getSimulationEngine().targets(), [this] { return engine_.breathe(); }),
+      loader(name, getSimulationEngine().targets()),
       name_(std::move(name)),
       type_(type),
       engine_(getSimulationEngine()) {

@@ -9,6 +9,7 @@
 #include "components/view/client.h"
 #include "framework/glob.h"
 #include "framework/numbers.h"
+#include "framework/tasks.h"
 #include "runtime/report_handler.h"
 
 namespace scx {
@@ -17,6 +18,10 @@ namespace {
 constexpr const char* kApplicationTitle = "load application failed";
 constexpr const char* kDataTitle = "load data failed";
 constexpr Trace trace("ExportedVirtualSubsystem");
+
+/// A run can end during a long load. Nobody is served before the load is over: a script that has come early
+/// would look at a board without its program, or lose what it brings itself.
+bool goesOn() { return !kt::TaskQueue::instance().isEnding(); }
 
 /// A target of the embedding program loads in its own way.
 void loadOutside(const DebugTargets::Target& target, const std::string& file) {
@@ -61,9 +66,9 @@ void ProgramLoader::loadPending() {
   trace("loadPendingApplicationsAndData('%s')", platformName_.c_str());
   isReset_ = true;
   for (const Application& request : std::exchange(applications_, {}))
-    if (breathe_()) load(request);
+    if (goesOn()) load(request);
   for (const Data& request : std::exchange(data_, {}))
-    if (breathe_()) load(request);
+    if (goesOn()) load(request);
 }
 
 ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, const std::string& what,
@@ -127,7 +132,7 @@ void ProgramLoader::load(const Application& request) {
     report.error(kApplicationTitle, "'%s' (instance '%s'): cannot read PC", file, loaderName);
     return;
   }
-  for (size_t i = 1; i < targets.size() && breathe_(); ++i) {
+  for (size_t i = 1; i < targets.size() && goesOn(); ++i) {
     uint32_t written = 0;
     if (targets[i]->debugView->KUMORegWrite(1, &*pc, &written, false) || written != 1) {
       report.error(kApplicationTitle, "'%s' (instance '%s'): cannot write PC", file,
@@ -179,7 +184,7 @@ void ProgramLoader::load(const Data& request) {
   }
   std::array<uint8_t, 512> chunk;
   eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, start}};
-  while (breathe_()) {
+  while (goesOn()) {
     in.read(reinterpret_cast<char*>(chunk.data()), chunk.size());
     const auto size = uint32_t(in.gcount());
     if (size == 0) break;

@@ -1,7 +1,6 @@
 // Brings programs and data into the memory of the platform's processors.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -13,9 +12,8 @@ namespace scx {
 /// What goes wrong is reported as an error; the run goes on.
 class ProgramLoader {
  public:
-  /// `breathe` is called now and then during a long load; false ends it.
-  ProgramLoader(std::string platformName, const DebugTargets& targets, std::function<bool()> breathe)
-      : platformName_(std::move(platformName)), targets_(targets), breathe_(std::move(breathe)) {}
+  ProgramLoader(std::string platformName, const DebugTargets& targets)
+      : platformName_(std::move(platformName)), targets_(targets) {}
 
   /// Until the platform has been reset, requests wait.
   void loadApplication(const std::string& instance, const std::string& file);
@@ -41,7 +39,6 @@ class ProgramLoader {
 
   const std::string platformName_;
   const DebugTargets& targets_;
-  const std::function<bool()> breathe_;
   bool isReset_ = false;
   std::vector<Application> applications_;
   std::vector<Data> data_;

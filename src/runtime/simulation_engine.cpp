@@ -412,11 +412,6 @@ void SimulationEngine::shutdown() {
   if (connected_) controller_.shutdown();
 }
 
-bool SimulationEngine::breathe() {
-  if (platform_) platform_->idle();
-  return !shutdownRequested_;
-}
-
 // ---- What the controller tells
 
 void SimulationEngine::notify_running() {

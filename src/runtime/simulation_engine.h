@@ -130,9 +130,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   /// A message of a component; an error counts towards the exit code of the program.
   void message(const std::string& text, int severity);
-  /// Lets the platform, and other threads that wait for the simulation thread, do their work during a long
-  /// step. False when the run is about to end.
-  bool breathe();
 
   /// Errors that models reported, plug-ins that failed, and limits that ended the run.
   uint64_t getModelErrorCount() const { return errorCount_ + plugins.failures(); }

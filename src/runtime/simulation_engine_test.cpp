@@ -118,11 +118,12 @@ TEST_F(Engine, LeadsThePlatformThroughItsLife) {
   EXPECT_STREQ(module->kind(), "scx_evs_Board");
   engine().loadApplicationAll("demo.elf");
   engine().settings.startAddresses = {{"cpu1", 0x80}};
+  kt::TaskQueue::instance().post([] { story += "client "; });  // who comes early finds the program loaded
   runFor(1000);
   EXPECT_EQ(scheduler->getCurrentTime(), 1000u);
   EXPECT_EQ(
       story,
-      "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
+      "cpu0.init cpu1.init cpu0.reset cpu1.reset cpu0.LoadApp:demo.elf cpu1.pc=1000 cpu1.pc=80 client cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
   EXPECT_EQ(engine().getModelErrorCount(), 0u);
 }
 
