@@ -368,6 +368,13 @@ struct Connection {
     next += static_cast<uint32_t>(data.size()) + (flags & Segment::FIN ? 1 : 0);
     return true;
   }
+  /// So many bytes, in segments that wait for each other.
+  void sendConfirmed(size_t count) {
+    for (size_t sent = 0; sent < count; sent += 8000) {
+      send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
+      while (acknowledged != sequence) ASSERT_TRUE(receive());
+    }
+  }
   void open() {
     send(Segment::SYN);
     EXPECT_TRUE(receive());
@@ -499,10 +506,7 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
     SlowServer server;
     Connection connection{*this, kLocalhost, server.port};
     connection.open();
-    for (size_t sent = 0; sent < kAll; sent += 8000) {
-      connection.send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
-      while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
-    }
+    connection.sendConfirmed(kAll);
     if (closes) {
       connection.send(Segment::ACK | Segment::FIN);
       ASSERT_TRUE(connection.receive());
@@ -518,6 +522,17 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
     }
     EXPECT_EQ(server.wasReset, !closes) << "only the target says that this is all";
   }
+}
+
+TEST_F(NetworkTest, StartsAnewWithoutWaitingForAServerThatReadsNothing) {
+  introduce();
+  SlowServer server;
+  Connection connection{*this, kLocalhost, server.port};
+  connection.open();
+  connection.sendConfirmed(32'000);
+  const auto start = std::chrono::steady_clock::now();
+  for (const uint64_t value : {1, 2}) state.setValue(value);  // as a reset of the board does
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {

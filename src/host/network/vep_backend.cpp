@@ -1,6 +1,8 @@
 #include "host/network/vep_backend.h"
 
 void VEPBackend::start() {
+  // A board that is reset doesn't wait until servers have read what it sent before.
+  if (loop_) loop_->stop(std::chrono::milliseconds(0));
   stop();
   loop_.emplace("network");
   onStart();
