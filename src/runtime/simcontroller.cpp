@@ -61,7 +61,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
   std::mutex mutex_;
   Status status_ = Status::Running;
   bool systemCStopped_ = false;  // it complains about a second time
-  bool runPending_ = false;      // a run came after the stop that is yet to be served
+  bool shallPause_ = false;      // a stop was asked for, and neither has been served nor taken back by a run
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -74,7 +74,7 @@ void scx_simcontroller::run() {
     tasks_.setPausing(false);
     tasks_.wake();
   } else {
-    runPending_ = true;
+    shallPause_ = false;
   }
 }
 
@@ -84,13 +84,12 @@ void scx_simcontroller::stop() {
   if (status_ == Status::Stopped || status_ == Status::Shutdown) return;
   scheduler_.stopRequest();
   tasks_.setPausing(true);
-  runPending_ = false;
+  shallPause_ = true;
 }
 
 bool scx_simcontroller::is_running() {
   std::lock_guard lock(mutex_);
-  return status_ == Status::RunRequested ||
-         (status_ == Status::Running && (runPending_ || scheduler_.hasStarted()));
+  return status_ == Status::RunRequested || (status_ == Status::Running && scheduler_.hasStarted());
 }
 
 void scx_simcontroller::shutdown() {
@@ -110,7 +109,8 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   trace("stop_acknowledge(runnable=%p)", static_cast<void*>(&runnable));
   std::unique_lock lock(mutex_);
   runnable.clearStopRequest();
-  const bool pauses = status_ == Status::Running && !std::exchange(runPending_, false);
+  // Several may have asked for one pause: a client, and a processor at its breakpoint.
+  const bool pauses = std::exchange(shallPause_, false) && status_ == Status::Running;
   tasks_.setPausing(pauses);
   if (pauses) {
     status_ = Status::Stopped;

@@ -32,7 +32,7 @@ class scx_simcontrol_if {
   virtual void run() = 0;
   /// Pauses the simulation at the next safe point.
   virtual void stop() = 0;
-  /// True from run() on: whoever waits for the next pause mustn't take the last one for it.
+  /// Also when it has been asked to leave a pause: whoever waits for the next one mustn't take this for it.
   virtual bool is_running() = 0;
   /// Ends the simulation for good, at the next safe point.
   virtual void shutdown() = 0;

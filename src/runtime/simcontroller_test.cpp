@@ -89,15 +89,36 @@ TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
 TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
   beatForEver();
   controller->stop();
-  EXPECT_FALSE(controller->is_running());
-  controller->run();  // so a program starts that isn't debugged, or that a script runs at once
-  EXPECT_TRUE(controller->is_running());
+  controller->run();  // so a program starts that isn't debugged
   auto end = scheduler->createTimer("end", [this] { return controller->shutdown(), 0; });
   end->set(10'000);
   sc_core::sc_start();
   EXPECT_EQ(log.stopped(), 0);
   EXPECT_EQ(log.running(), 1);
   EXPECT_EQ(scheduler->getCurrentTime(), 10'000u);
+}
+
+TEST_F(Controller, PausesOnceForAllWhoAskForIt) {
+  struct Processor final : kt::v1_scheduler::SchedulerRunnable, scx_simcallback_if {
+    explicit Processor(Controller& test) : test(test) {}
+    void threadProc() override {
+      test.controller->stop();  // it has reached a breakpoint, and hears of it when time has followed
+      test.scheduler->wait(1000);
+      test.scheduler->stopAcknowledge(*this);
+      test.controller->shutdown();
+    }
+    bool stopRequest() override { return true; }
+    void notify_stopped() override { test.controller->run(); }
+    Controller& test;
+  } processor(*this);
+  controller->add_callback(processor);
+  const auto thread = scheduler->createThread("processor", processor);
+  thread->start();
+  const auto client = scheduler->createTimer("client", [this] { return controller->stop(), 0; });
+  client->set(500);
+  sc_core::sc_start();
+  EXPECT_EQ(log.stopped(), 1);
+  controller->remove_callback(processor);
 }
 
 TEST_F(Controller, APausedSimulationIdlesAndCanBeEnded) {
