@@ -106,6 +106,14 @@ static inline void set_timer(uint64_t time) {
 #define RESET_SYNDROME REGISTER(0x58021100)
 #define SECURE_WATCHDOG_RESET (1u << 2)
 
+// More devices, each with the file in src/peripherals that lists its registers. Interrupt lines stand in
+// signals/signal_router.cpp. Nothing is connected to the pins of the GPIO controllers.
+//   0x50100000 + 0x1000 * n   GPIO controllers 0 to 3                 gpio/talax_gpio.cpp
+//   0x50110000 + 0x1000 * n   DMA controllers 0 to 3                  dma/qd903_dmac.cpp
+//   0x50302000                counters, beside the LEDs and buttons   system_control/fpga_sysctrl.cpp
+//   0x58000000 + 0x1000 * n   timers 0 to 3, of the system counter    timers/generic_timer.cpp
+//   0x5802f000                a timer that counts at 32 kHz           timers/talax_timer.cpp
+
 // Interrupt lines of the devices.
 #define UART_RECEIVE_LINE(n) (32 + 2 * (n))
 #define UART_TRANSMIT_LINE(n) (33 + 2 * (n))
