@@ -1,9 +1,11 @@
 // What runs before main(), and the trap handler of programs that have none.
 
+#include <semihost.h>
 #include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/time.h>
 
 #include "board.h"
 
@@ -49,7 +51,7 @@ __attribute__((used)) static void report_trap(void) {
   char text[80];
   snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc),
            READ_CSR(mtval));
-  sys_semihost(4, (uintptr_t)text);  // "write a string"
+  sys_semihost_write0(text);
   _Exit(1);
 }
 
@@ -58,4 +60,16 @@ int sys_semihost_getc(FILE* file) {
   (void)file;
   const int character = (int)sys_semihost(7, 0);  // "read a character"
   return character < 0 ? _FDEV_EOF : character;
+}
+
+/// The C library's own function multiplies its microseconds in too few bits. The host tells the seconds at
+/// the first call.
+int gettimeofday(struct timeval* now, void* zone) {
+  (void)zone;
+  static time_t start = -1;
+  const uint64_t microseconds = sys_semihost_elapsed();
+  if (start == -1) start = (time_t)(sys_semihost_time() - microseconds / 1000000);
+  now->tv_sec = start + (time_t)(microseconds / 1000000);
+  now->tv_usec = (long)(microseconds % 1000000);
+  return 0;
 }

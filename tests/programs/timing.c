@@ -2,6 +2,7 @@
 // doesn't; the exit code counts it.
 
 #include <stdio.h>
+#include <sys/time.h>
 
 #include "board.h"
 
@@ -55,5 +56,9 @@ int main(void) {
   set_timer(wake_up);
   wait_for_interrupt();
   expect("A long sleep", time_now() - wake_up, 0);
+
+  struct timeval now;
+  gettimeofday(&now, NULL);
+  expect("gettimeofday(), in ms", now.tv_sec * 1000 + now.tv_usec / 1000, time_now() / (CORE_CLOCK / 1000));
   return faults;
 }
