@@ -39,6 +39,9 @@ std::array<uint32_t, 4> firstWords(std::string_view packet) {
 
 void Channel::start() {
   connection_->onData = [self = shared_from_this()] { self->receive(); };
+  connection_->onEnd = [self = shared_from_this()] {  // it still reads the answers
+    kt::TaskQueue::instance().post([self] { self->disconnect(); }, &self->owner_);
+  };
   connection_->onClosed = [self = shared_from_this()] {
     self->takeFrames();  // the last words of a debugger that had to wait
     trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", self->id);

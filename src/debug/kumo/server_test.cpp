@@ -80,6 +80,7 @@ class Debugger {
 
   void send(const PacketWriter& packet) { client_.send(frame(packet.all())); }
   void sendBytes(std::string_view bytes) { client_.send(bytes); }
+  void endSending() { shutdown(client_.descriptor(), SHUT_WR); }
   /// Empty when the connection has ended.
   std::string receive() {
     auto& tasks = kt::TaskQueue::instance();
@@ -119,6 +120,14 @@ TEST_F(KUMOServer, LeadsDebuggersToTheirTarget) {
   first.send(packet({7}).text("cpu1"));
   EXPECT_EQ(first.ask(packet({7}).text("cpu0")), packet({7, 0}).all()) << "a second try after a wrong name";
   EXPECT_EQ(first.ask(packet({0, 101})), packet({0, 101, 2}).all()) << "no such call";
+}
+
+TEST_F(KUMOServer, AnswersADebuggerThatSaysNoMore) {
+  Debugger debugger(port, "cpu0");
+  debugger.send(packet({0, 18}));
+  debugger.endSending();
+  EXPECT_EQ(debugger.receive(), packet({0, 18, 4}).all());
+  EXPECT_EQ(debugger.receive(), "");
 }
 
 TEST_F(KUMOServer, SpeaksEachDebuggersVersion) {
