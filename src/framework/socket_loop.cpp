@@ -144,8 +144,14 @@ bool SocketConnection::isBlocked() const {
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
   if (!isBlocked()) return release();
-  closing_ = true;
-  loop_.after(std::chrono::seconds(1), [self = shared_from_this()] { self->release(); });
+  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes());
+}
+
+void SocketConnection::releaseUnlessRead(size_t unsent) {
+  loop_.after(std::chrono::seconds(5), [self = shared_from_this(), unsent] {
+    const size_t left = self->unsentBytes();
+    left == unsent ? self->release() : self->releaseUnlessRead(left);
+  });
 }
 
 void SocketConnection::release() {

@@ -62,7 +62,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   /// Gives the socket what it takes at once and returns how much that was. After a short count onDrained
   /// follows.
   size_t trySend(std::string_view bytes);
-  /// Ends the connection when all output has gone, or after a second.
+  /// Ends the connection when all output has gone, or the peer has taken none of it for 5 s.
   void close();
   /// Adds to `input` what the peer has sent until now, also beyond the limit.
   void receiveAll();
@@ -74,6 +74,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   void closed() override;
 
  private:
+  void releaseUnlessRead(size_t unsent);
   bool receive();
   size_t write(std::string_view bytes);
   void flush();

@@ -90,18 +90,24 @@ TEST(SocketLoop, aHandlerThatThrowsCostsItsConnectionOnly) {
 }
 
 TEST(SocketLoop, sendsWhatIsLeftBeforeItEnds) {
-  SocketLoop loop("test");
-  std::promise<Connection> accepted;
-  const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
-  SocketTestClient client(port);
-  const Connection connection = accepted.get_future().get();
-  client.send("a key that nobody takes");
-  connection->send(std::string(20'000'000, 'x'));
-  connection->send("the end");
-  loop.stop(std::chrono::seconds(30));
-  const std::string all = client.receiveAll();
-  EXPECT_EQ(all.size(), 20'000'007u);
-  EXPECT_TRUE(all.ends_with("the end"));
+  for (const bool closes : {false, true}) {
+    SocketLoop loop("test");
+    std::promise<Connection> accepted;
+    const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
+    SocketTestClient client(port);
+    const Connection connection = accepted.get_future().get();
+    client.send("a key that nobody takes");
+    connection->send(std::string(20'000'000, 'x'));
+    connection->send("the end");
+    if (closes) {
+      connection->close();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // the client is busy
+    }
+    loop.stop(std::chrono::seconds(30));
+    const std::string all = client.receiveAll();
+    EXPECT_EQ(all.size(), 20'000'007u);
+    EXPECT_TRUE(all.ends_with("the end"));
+  }
 }
 
 TEST(SocketLoop, endsInTimeWhenAClientReadsNothing) {
