@@ -162,7 +162,8 @@ class Core {
   bool writeMemory(uint32_t address, std::span<const std::byte> from);
   /// Forgets the direct ways into a range and the code decoded from it, before the next instruction.
   void invalidate(uint32_t first, uint32_t last);
-  /// The same when the bus has changed, which the core's own memories don't lie on.
+  /// The same when the bus has changed, which the core's own memories don't lie on, or somebody has written
+  /// past it.
   void invalidateBus(uint32_t first, uint32_t last);
 
   /// Whether code was decoded from a place.

@@ -29,6 +29,7 @@ void Core::invalidate(uint32_t first, uint32_t last) {
 }
 
 void Core::invalidateBus(uint32_t first, uint32_t last) {
+  if (reservation_ - first <= last - first) loseReservation();
   uint64_t from = first;
   for (uint64_t own = 0; own < OwnMemory::kEnd; own += OwnMemory::kRegionSize) {
     if (from < own) invalidate(from, std::min<uint64_t>(last, own - 1));

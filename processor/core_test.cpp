@@ -334,6 +334,20 @@ TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {
   }
 }
 
+TEST(Core, LosesAReservationWhereSomebodyElseMayHaveWritten) {
+  for (const bool isThere : {true, false}) {
+    TestMachine machine;
+    const uint32_t code[] = {0x100322af, 0x185322af};  // lr.w t0, (t1); sc.w t0, t0, (t1)
+    machine.load(code);
+    machine.core.x[6] = TestMachine::kOutside + 8;
+    machine.core.step();
+    const uint32_t page = TestMachine::kOutside + (isThere ? 0 : 0x1000);
+    machine.core.invalidateBus(page, page + 0xfff);
+    machine.core.step();
+    EXPECT_EQ(machine.core.x[5], isThere);
+  }
+}
+
 TEST(Core, CountsOnFromWhatIsWritten) {
   TestMachine machine;
   const uint32_t code[] = {0xb0205073, 0xb0202573, 0xb02025f3,
