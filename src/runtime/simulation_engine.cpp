@@ -268,7 +268,6 @@ void SimulationEngine::reset() {
   announce(SimulationPhase::InitialResetEnter);
   announce(SimulationPhase::InitialReset);
   platform_->reset();
-  hasStarted_ = true;
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
   trace("startDebug(): m_debugEnabled=%s", answer(debugEnabled_));
@@ -277,6 +276,7 @@ void SimulationEngine::reset() {
     usage_.track("DebugServer", "KUMO");
   }
   platform_->loader.loadPending();
+  hasStarted_ = true;
   if (!settings.restoreDirectory.empty()) {
     // After a failure nothing is saved: that could take the place of the very same checkpoint.
     const std::string saveDirectory = std::exchange(settings.saveDirectory, {});

@@ -125,7 +125,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   bool isEnding() const { return shutdownRequested_ || ended_; }
   /// No thread of the program's own may disturb a run that is compared with others.
   bool isSingleThreaded() const { return isSingleThreaded_; }
-  /// The platform exists and has been reset. Nobody looks at requests before.
+  /// The platform exists and has its programs. Nobody looks at requests before.
   bool hasStarted() const { return hasStarted_; }
 
   /// A message of a component; an error counts towards the exit code of the program.
