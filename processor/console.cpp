@@ -57,16 +57,17 @@ bool Console::tellDebuggers(std::string_view text) {
 
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
-  const auto count = askOthers(buffer, isObsolete);
+  const kt::TaskQueue::InputWait wait(isObsolete);
+  const auto count = askOthers(buffer);
   // Who had nothing yet when the wait was broken off hasn't told of an end.
   if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};
-  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer, isObsolete);
+  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer);
 }
 
 /// Nothing if neither a client nor a debugger takes part.
-std::optional<size_t> Console::askOthers(std::span<char> buffer, const std::function<bool()>& isObsolete) {
+std::optional<size_t> Console::askOthers(std::span<char> buffer) {
   if (input)
-    if (const auto count = input(buffer, isObsolete)) return count;
+    if (const auto count = input(buffer)) return count;
   uint32_t count = kUntouched;
   debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
   return count == kUntouched ? std::nullopt : std::optional<size_t>(count);

@@ -22,7 +22,7 @@ class Console {
   /// The service of a client. `output` answers whether it took the text, `input` how many characters there
   /// are, 0 at the end; nothing leaves it to the next.
   std::function<bool(uint32_t stream, std::string_view text)> output;
-  std::function<std::optional<size_t>(std::span<char> buffer, const std::function<bool()>& isObsolete)> input;
+  std::function<std::optional<size_t>(std::span<char> buffer)> input;
 
   void write(uint32_t stream, std::string_view text);
   /// Hands out what has no line end yet.
@@ -42,7 +42,7 @@ class Console {
  private:
   void handOut(std::string_view text);
   bool tellDebuggers(std::string_view text);
-  std::optional<size_t> askOthers(std::span<char> buffer, const std::function<bool()>& isObsolete);
+  std::optional<size_t> askOthers(std::span<char> buffer);
 
   kt::Debuggers& debuggers_;
   std::string text_;

@@ -17,9 +17,7 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   console.output = [observer](uint32_t stream, std::string_view text) {
     return observer->output(stream, text);
   };
-  console.input = [observer](std::span<char> buffer, const auto& isObsolete) {
-    return observer->input(buffer, isObsolete);
-  };
+  console.input = [observer](std::span<char> buffer) { return observer->input(buffer); };
   processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter, const auto& isObsolete) {
     return observer->semihostingCall(operation, parameter, isObsolete);
   };

@@ -39,9 +39,9 @@ class CoreObserver {
   /// Text for one of the program's streams. True if somebody took it.
   virtual bool output(uint32_t stream, std::string_view text) = 0;
   /// Returns how many characters there are, 0 at the end; nothing leaves the matter to the next.
-  /// Whoever waits for it looks now and then whether the program still wants it.
-  virtual std::optional<size_t> input(std::span<char> buffer, const std::function<bool()>& isObsolete) = 0;
-  /// Returns the result of a semihosting call; nothing leaves the call to the core. Waits like input().
+  virtual std::optional<size_t> input(std::span<char> buffer) = 0;
+  /// Returns the result of a semihosting call; nothing leaves the call to the core. Whoever waits for it
+  /// looks now and then whether the program still wants it.
   virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
                                                   const std::function<bool()>& isObsolete) = 0;
   /// Comes after the instruction, and only while CoreControl::observeRegisters is on.

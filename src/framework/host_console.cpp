@@ -26,7 +26,7 @@ bool hasInput() {
 }
 
 /// Another thread watches the input, so that this one can serve those who come meanwhile.
-void waitForInput(const std::function<bool()>& isObsolete) {
+void waitForInput() {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
   std::atomic<bool> came = false;
@@ -38,7 +38,7 @@ void waitForInput(const std::function<bool()>& isObsolete) {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || isObsolete() || tasks.isStopping(); });
+  tasks.serveUntil([&] { return came || !tasks.isInputWanted() || tasks.isStopping(); });
 }
 
 }  // namespace
@@ -48,10 +48,10 @@ void writeToHostConsole(std::string_view bytes) {
   std::fflush(stdout);
 }
 
-std::optional<size_t> readFromHostConsole(std::span<char> buffer, const std::function<bool()>& isObsolete) {
+std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
   if (buffer.empty()) return 0;
-  if (!hasInput()) waitForInput(isObsolete);
-  while (!isObsolete() && hasInput()) {
+  if (!hasInput()) waitForInput();
+  while (TaskQueue::instance().isInputWanted() && hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
     if (errno != EINTR && errno != EAGAIN) return 0;

@@ -2,7 +2,6 @@
 // takes part.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -15,6 +14,6 @@ void writeToHostConsole(std::string_view bytes);
 /// For the simulation thread: waits for input, and meanwhile serves clients, debuggers and the window.
 /// Returns how many characters came: a line from a terminal, what there is from elsewhere, 0 at the end;
 /// nothing when the simulation is to stop first, or nobody wants it any more.
-std::optional<size_t> readFromHostConsole(std::span<char> buffer, const std::function<bool()>& isObsolete);
+std::optional<size_t> readFromHostConsole(std::span<char> buffer);
 
 }  // namespace kt

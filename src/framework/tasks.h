@@ -66,6 +66,19 @@ class TaskQueue {
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
 
+  /// For the simulation thread. A wait for a user's input also ends when this is false: the program that asks
+  /// for it may have been reset or held meanwhile.
+  bool isInputWanted() const { return !isInputObsolete_ || !isInputObsolete_(); }
+  /// Tells that while it lives.
+  class InputWait {
+   public:
+    explicit InputWait(std::function<bool()> isObsolete) {
+      instance().isInputObsolete_ = std::move(isObsolete);
+    }
+    ~InputWait() { instance().isInputObsolete_ = nullptr; }
+    InputWait(const InputWait&) = delete;
+  };
+
   /// How a running simulation hears that there is work: a function that any thread may call and that only
   /// raises a flag. An empty one when there is no such simulation.
   void setWaker(std::function<void()> waker);
@@ -100,6 +113,7 @@ class TaskQueue {
 
   std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
   std::atomic<bool> runsEverywhere_ = false;
+  std::function<bool()> isInputObsolete_;
   void (*fence_)(const Work&) = nullptr;
   mutable std::mutex mutex_;  // guards all below
   std::vector<std::thread::id> synchronousThreads_;

@@ -180,6 +180,23 @@ TEST_F(KUMOServer, AsksForInputAsTheProgramNeedsIt) {
   EXPECT_EQ(count, kNone) << "the debugger has left, and somebody else has to be asked";
 }
 
+TEST_F(KUMOServer, AsksForInputNoLongerThanTheProgramNeedsIt) {
+  Debugger debugger(port, "cpu0");
+  debugger.ask(packet({0, 6, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));
+  debugger.ask(packet({0, 4}).bytes(std::string(14, '\0')));
+  bool isReset = false;
+  std::jthread other([&] {
+    EXPECT_EQ(debugger.receive(), packet({1, 1, 0, 1}).all());
+    debugger.send(packet({2, 1, 0}));
+    kt::TaskQueue::instance().post([&] { isReset = true; });
+  });
+  const kt::TaskQueue::InputWait wait([&] { return isReset; });
+  char character;
+  uint32_t count = kNone;
+  board.cpu.callbacks.appliInput(0, 1, &count, &character);
+  EXPECT_EQ(count, kNone);
+}
+
 TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
   std::optional<Debugger> debugger(std::in_place, port, "_BROKER_CHANNEL_");
   Debugger wrong(port, "cpu0");

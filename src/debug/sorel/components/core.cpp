@@ -34,9 +34,9 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
 
  private:
   bool output(uint32_t stream, std::string_view text) override { return service_.writeOutput(stream, text); }
-  std::optional<size_t> input(std::span<char> buffer, const std::function<bool()>& isObsolete) override {
+  std::optional<size_t> input(std::span<char> buffer) override {
     if (!service_.hasInput(0)) return std::nullopt;
-    const std::string text = service_.readInput(0, buffer.size(), 0, isObsolete);
+    const std::string text = service_.readInput(0, buffer.size());
     if (text.empty() && !service_.hasInput(0)) return std::nullopt;  // the client that was asked has left
     return text.copy(buffer.data(), buffer.size());
   }

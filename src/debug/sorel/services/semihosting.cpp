@@ -65,8 +65,7 @@ bool SorelInstanceSemihosting::hasInput(uint64_t fileDescriptor) const {
   return inputRequest_.hasStreams() || (input != input_.end() && !input->second.empty());
 }
 
-std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags,
-                                                const std::function<bool()>& isObsolete) {
+std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags) {
   std::string& input = input_[fileDescriptor];
   const bool asks = input.empty() && !(flags & DontRequest) && inputRequest_.hasStreams();
   if (asks) {
@@ -79,7 +78,7 @@ std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_
     if (!(flags & NonBlocking)) {
       auto& tasks = kt::TaskQueue::instance();
       tasks.serveUntil([&] {
-        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || isObsolete() ||
+        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || !tasks.isInputWanted() ||
                tasks.isStopping();
       });
     }

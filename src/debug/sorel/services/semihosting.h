@@ -23,9 +23,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
   };
   /// At most `size` bytes of input, or any number if that is 0. Without flags it asks the clients who listen,
   /// and waits until a line has come, they have left, the run is to end or nobody wants it any more.
-  std::string readInput(
-      uint64_t fileDescriptor, uint64_t size, uint32_t flags = 0,
-      const std::function<bool()>& isObsolete = [] { return false; });
+  std::string readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags = 0);
   /// Whether anybody has given input or can be asked for it.
   bool hasInput(uint64_t fileDescriptor) const;
   /// Ends a readInput that waits.
