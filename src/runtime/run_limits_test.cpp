@@ -1,6 +1,8 @@
 #include "runtime/run_limits.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 #include <unistd.h>
 
@@ -9,6 +11,8 @@
 #include <future>
 #include <string>
 
+#include "framework/file_descriptor.h"
+#include "framework/test_folder.h"
 #include "runtime/console.h"
 
 namespace scx {
@@ -59,11 +63,13 @@ TEST(RunLimits, HoldOnlyForTheRun) {
 }
 
 TEST(RunLimits, KeepTheEndFromWaitingForReadersWhoReadNothing) {
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
+  const kt::TestFolder folder;
+  const std::string path = folder / "pipe";
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  const kt::FileDescriptor pipe(open(path.c_str(), O_RDWR | O_CLOEXEC));
   RunLimits limits(-1, 0.02);
   limits.endRun();
-  while (write(ends[1], "text", 4) > 0) {
+  while (write(pipe.get(), "text", 4) > 0) {
   }
   EXPECT_EQ(errno, ENOSPC);
 }

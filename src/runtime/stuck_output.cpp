@@ -31,6 +31,17 @@ std::vector<int> numbersIn(const char* folder) {
   return numbers;
 }
 
+/// Whether the run's own output goes there. Pipes and sockets without a name are plug-ins' ways to processes
+/// of their own, which may take their time.
+bool isRunsOutput(int file) {
+  const auto nameOf = [](int file) {
+    std::error_code none;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), none);
+  };
+  const auto name = nameOf(file);
+  return name.is_absolute() || name == nameOf(STDOUT_FILENO) || name == nameOf(STDERR_FILENO);
+}
+
 /// The files on which writers wait, and from which nobody has read anything for 3 s.
 std::vector<int> findStuckOutputs(std::stop_token stop) {
   std::vector<pollfd> outputs;
@@ -38,7 +49,7 @@ std::vector<int> findStuckOutputs(std::stop_token stop) {
   for (const int file : numbersIn("/proc/self/fd")) {
     const int flags = fcntl(file, F_GETFL);
     // What doesn't hold up its writers has somebody who looks after it.
-    if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY) continue;
+    if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY || !isRunsOutput(file)) continue;
     if (ioctl(file, FIONREAD, &unread[file]) == 0) outputs.push_back({file, POLLOUT, 0});
   }
   // Many short looks: a long write fills up at once what has been read, and hides it from most of them.
