@@ -62,6 +62,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
   Status status_ = Status::Running;
   bool systemCStopped_ = false;  // it complains about a second time
   bool shallPause_ = false;      // a stop was asked for, and neither has been served nor taken back by a run
+  bool runs_ = false;            // as everybody has been told
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -114,6 +115,7 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   tasks_.setPausing(pauses);
   if (pauses) {
     status_ = Status::Stopped;
+    runs_ = false;
     lock.unlock();
     trace("stopped");
     pause();
@@ -122,8 +124,9 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   }
   if (status_ != Status::Shutdown) {
     status_ = Status::Running;
+    const bool isNews = !std::exchange(runs_, true);
     lock.unlock();
-    notifyAll(&scx_simcallback_if::notify_running);
+    if (isNews) notifyAll(&scx_simcallback_if::notify_running);
     return;
   }
   lock.unlock();

@@ -118,6 +118,7 @@ TEST_F(Controller, PausesOnceForAllWhoAskForIt) {
   client->set(500);
   sc_core::sc_start();
   EXPECT_EQ(log.stopped(), 1);
+  EXPECT_EQ(log.running(), 1);
   controller->remove_callback(processor);
 }
 
