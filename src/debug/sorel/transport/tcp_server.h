@@ -74,6 +74,8 @@ class SorelTcpServer {
   ~SorelTcpServer();
 
   uint16_t getPort() const { return port_; }
+  /// Ends it without waiting for clients that read slowly: the simulation may go on.
+  void hangUp() { loop_.stop(std::chrono::milliseconds(0)); }
 
  private:
   void tell(const std::string& text) const;
