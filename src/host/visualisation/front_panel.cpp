@@ -113,7 +113,8 @@ void FrontPanel::measure(uint64_t instructions, milliseconds simulatedTime) {
   const auto passed = std::chrono::duration_cast<milliseconds>(Clock::now() - measured_);
   if (passed < milliseconds(500)) return;
   measured_ += passed;
-  const uint64_t executed = instructions - std::exchange(lastInstructions_, instructions);
+  const uint64_t before = std::exchange(lastInstructions_, instructions);
+  const uint64_t executed = instructions - std::min(instructions, before);  // a restore can take some back
   const milliseconds simulated = simulatedTime - std::exchange(lastSimulated_, simulatedTime);
   instructionsPerSecond_ = executed * 1000 / passed.count();
   performanceIndex_ = executed ? static_cast<double>(simulated.count()) / passed.count() : 0;
