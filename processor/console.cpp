@@ -57,11 +57,18 @@ bool Console::tellDebuggers(std::string_view text) {
 
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
-  const kt::TaskQueue::InputWait wait(isObsolete);
+  bool hadOthers = true;
+  const kt::TaskQueue::InputWait wait([&] { return isObsolete() || (!hadOthers && hasOthers()); });
   const auto count = askOthers(buffer);
   // Who had nothing yet when the wait was broken off hasn't told of an end.
   if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};
-  return count ? std::min(*count, buffer.size()) : kt::readFromHostConsole(buffer);
+  if (count) return std::min(*count, buffer.size());
+  hadOthers = hasOthers();  // the first to come while the user is waited for is asked in his place
+  return kt::readFromHostConsole(buffer);
+}
+
+bool Console::hasOthers() const {
+  return (hasInput && hasInput()) || debuggers_.anyFor(eslapi::KUMO_CB_AppliInput);
 }
 
 /// Nothing if neither a client nor a debugger takes part.

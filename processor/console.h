@@ -20,9 +20,10 @@ class Console {
   explicit Console(kt::Debuggers& debuggers) : debuggers_(debuggers) {}
 
   /// The service of a client. `output` answers whether it took the text, `input` how many characters there
-  /// are, 0 at the end; nothing leaves it to the next.
+  /// are, 0 at the end; nothing leaves it to the next. `hasInput` tells whether there is anything to ask for.
   std::function<bool(uint32_t stream, std::string_view text)> output;
   std::function<std::optional<size_t>(std::span<char> buffer)> input;
+  std::function<bool()> hasInput;
 
   void write(uint32_t stream, std::string_view text);
   /// Hands out what has no line end yet.
@@ -43,6 +44,7 @@ class Console {
   void handOut(std::string_view text);
   bool tellDebuggers(std::string_view text);
   std::optional<size_t> askOthers(std::span<char> buffer);
+  bool hasOthers() const;
 
   kt::Debuggers& debuggers_;
   std::string text_;

@@ -12,12 +12,14 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   Console& console = processor_.console();
   console.output = nullptr;
   console.input = nullptr;
+  console.hasInput = nullptr;
   processor_.semihostingService = nullptr;
   if (!observer) return;
   console.output = [observer](uint32_t stream, std::string_view text) {
     return observer->output(stream, text);
   };
   console.input = [observer](std::span<char> buffer) { return observer->input(buffer); };
+  console.hasInput = [observer] { return observer->hasInput(); };
   processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter, const auto& isObsolete) {
     return observer->semihostingCall(operation, parameter, isObsolete);
   };

@@ -1,7 +1,10 @@
 // A debugger at work on the whole platform, from a thread of its own as those of the debug servers.
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -13,6 +16,7 @@
 #include "components/view/client.h"
 #include "debug/sorel/services/events.h"
 #include "debug/sorel/simulation_access.h"
+#include "framework/file_descriptor.h"
 #include "framework/tasks.h"
 #include "framework/test_folder.h"
 #include "platform/top.h"
@@ -293,6 +297,30 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
       client.call(processor, "breakpoint_delete", {{"bptId", breakpoint}});
     }
   });
+}
+
+TEST_F(DebuggingTest, LetsAScriptTypeThatComesWhileTheProgramWaitsForTheUser) {
+  int keyboard[2];
+  ASSERT_EQ(pipe(keyboard), 0);
+  const kt::FileDescriptor former(dup(STDIN_FILENO));
+  dup2(keyboard[0], STDIN_FILENO);
+  debug("processor/programs/O2/console.elf", [&] {
+    cpu->KUMOXfaceAddCallback(&debugger, only({KUMO_CB_AppliOutput}).data());
+    const auto waitFor = [&](const char* text) {
+      const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+      for (bool isThere = false; !isThere && std::chrono::steady_clock::now() < limit;)
+        kt::TaskQueue::instance().run([&] { isThere = debugger.output.ends_with(text); });
+    };
+    cpu->KUMOExecContinue();
+    waitFor("> ");
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    client.call(processorOf(client), "semihosting_provideInputData",
+                {{"fDes", 0u}, {"data", sorel::Words{0x0a656e6f}}, {"size", 4u}});
+    waitFor("one\n");
+  });
+  dup2(former.get(), STDIN_FILENO);
+  for (const int end : keyboard) close(end);
+  EXPECT_EQ(debugger.output, "> one\n");
 }
 
 TEST_F(DebuggingTest, GivesTheProgramAFile) {

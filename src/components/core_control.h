@@ -40,6 +40,8 @@ class CoreObserver {
   virtual bool output(uint32_t stream, std::string_view text) = 0;
   /// Returns how many characters there are, 0 at the end; nothing leaves the matter to the next.
   virtual std::optional<size_t> input(std::span<char> buffer) = 0;
+  /// Whether input() has anything, or anybody to ask.
+  virtual bool hasInput() const = 0;
   /// Returns the result of a semihosting call; nothing leaves the call to the core. Whoever waits for it
   /// looks now and then whether the program still wants it.
   virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,

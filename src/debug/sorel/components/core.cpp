@@ -35,11 +35,12 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
  private:
   bool output(uint32_t stream, std::string_view text) override { return service_.writeOutput(stream, text); }
   std::optional<size_t> input(std::span<char> buffer) override {
-    if (!service_.hasInput(0)) return std::nullopt;
+    if (!hasInput()) return std::nullopt;
     const std::string text = service_.readInput(0, buffer.size());
-    if (text.empty() && !service_.hasInput(0)) return std::nullopt;  // the client that was asked has left
+    if (text.empty() && !hasInput()) return std::nullopt;  // the client that was asked has left
     return text.copy(buffer.data(), buffer.size());
   }
+  bool hasInput() const override { return service_.hasInput(0); }
   std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
                                           const std::function<bool()>& isObsolete) override {
     return service_.semihostingCall(operation, parameter, isObsolete);
