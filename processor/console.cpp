@@ -58,7 +58,7 @@ bool Console::tellDebuggers(std::string_view text) {
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
   bool hadOthers = true;
-  const kt::TaskQueue::InputWait wait([&] { return isObsolete() || (!hadOthers && hasOthers()); });
+  const kt::TaskQueue::AnswerWait wait([&] { return isObsolete() || (!hadOthers && hasOthers()); });
   const auto count = askOthers(buffer);
   // Who had nothing yet when the wait was broken off hasn't told of an end.
   if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "components/checkpoint.h"
+#include "framework/tasks.h"
 #include "processor_view.h"
 #include "register_watch.h"
 #include "saved_state.h"
@@ -253,8 +254,9 @@ std::optional<uint32_t> Processor::openFile(const std::string& name) {
 }
 
 std::optional<uint32_t> Processor::serveInstead(uint32_t operation, uint32_t parameter) {
-  return semihostingService ? semihostingService(operation, parameter, core.watchForDiversion())
-                            : std::nullopt;
+  if (!semihostingService) return {};
+  const kt::TaskQueue::AnswerWait wait(core.watchForDiversion());
+  return semihostingService(operation, parameter);
 }
 
 void Processor::exit(uint32_t code, const std::string& reason) {

@@ -70,9 +70,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Who hears of registers, if anybody does.
   std::function<void(const kt::CoreRegisterAccess& access)> registerObserver;
   /// Who serves semihosting calls in place of the core, if it wants to.
-  std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter,
-                                        const std::function<bool()>& isObsolete)>
-      semihostingService;
+  std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter)> semihostingService;
 
  private:
   void onBuilt() override;

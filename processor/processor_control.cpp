@@ -20,8 +20,8 @@ void ProcessorControl::setObserver(kt::CoreObserver* observer) {
   };
   console.input = [observer](std::span<char> buffer) { return observer->input(buffer); };
   console.hasInput = [observer] { return observer->hasInput(); };
-  processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter, const auto& isObsolete) {
-    return observer->semihostingCall(operation, parameter, isObsolete);
+  processor_.semihostingService = [observer](uint32_t operation, uint32_t parameter) {
+    return observer->semihostingCall(operation, parameter);
   };
 }
 

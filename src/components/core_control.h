@@ -5,7 +5,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <stdexcept>
@@ -42,10 +41,8 @@ class CoreObserver {
   virtual std::optional<size_t> input(std::span<char> buffer) = 0;
   /// Whether input() has anything, or anybody to ask.
   virtual bool hasInput() const = 0;
-  /// Returns the result of a semihosting call; nothing leaves the call to the core. Whoever waits for it
-  /// looks now and then whether the program still wants it.
-  virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
-                                                  const std::function<bool()>& isObsolete) = 0;
+  /// Returns the result of a semihosting call; nothing leaves the call to the core.
+  virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) = 0;
   /// Comes after the instruction, and only while CoreControl::observeRegisters is on.
   virtual void registerAccessed(const CoreRegisterAccess& /*access*/) {}
 };

@@ -38,7 +38,7 @@ void waitForInput() {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || !tasks.isInputWanted() || tasks.isStopping(); });
+  tasks.serveUntil([&] { return came || !tasks.isAnswerWanted() || tasks.isStopping(); });
 }
 
 }  // namespace
@@ -51,7 +51,7 @@ void writeToHostConsole(std::string_view bytes) {
 std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
   if (buffer.empty()) return 0;
   if (!hasInput()) waitForInput();
-  while (TaskQueue::instance().isInputWanted() && hasInput()) {
+  while (TaskQueue::instance().isAnswerWanted() && hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
     if (errno != EINTR && errno != EAGAIN) return 0;

@@ -66,17 +66,17 @@ class TaskQueue {
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
 
-  /// For the simulation thread. A wait for a user's input also ends when this is false: the program that asks
-  /// for it may have been reset or held meanwhile.
-  bool isInputWanted() const { return !isInputObsolete_ || !isInputObsolete_(); }
+  /// For the simulation thread. A wait for what the program has asked for, such as a user's input, also ends
+  /// when this is false: the program may have been reset or held meanwhile.
+  bool isAnswerWanted() const { return !isAnswerObsolete_ || !isAnswerObsolete_(); }
   /// Tells that while it lives.
-  class InputWait {
+  class AnswerWait {
    public:
-    explicit InputWait(std::function<bool()> isObsolete) {
-      instance().isInputObsolete_ = std::move(isObsolete);
+    explicit AnswerWait(std::function<bool()> isObsolete) {
+      instance().isAnswerObsolete_ = std::move(isObsolete);
     }
-    ~InputWait() { instance().isInputObsolete_ = nullptr; }
-    InputWait(const InputWait&) = delete;
+    ~AnswerWait() { instance().isAnswerObsolete_ = nullptr; }
+    AnswerWait(const AnswerWait&) = delete;
   };
 
   /// How a running simulation hears that there is work: a function that any thread may call and that only
@@ -113,7 +113,7 @@ class TaskQueue {
 
   std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
   std::atomic<bool> runsEverywhere_ = false;
-  std::function<bool()> isInputObsolete_;
+  std::function<bool()> isAnswerObsolete_;
   void (*fence_)(const Work&) = nullptr;
   mutable std::mutex mutex_;  // guards all below
   std::vector<std::thread::id> synchronousThreads_;

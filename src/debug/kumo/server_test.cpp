@@ -190,7 +190,7 @@ TEST_F(KUMOServer, AsksForInputNoLongerThanTheProgramNeedsIt) {
     debugger.send(packet({2, 1, 0}));
     kt::TaskQueue::instance().post([&] { isReset = true; });
   });
-  const kt::TaskQueue::InputWait wait([&] { return isReset; });
+  const kt::TaskQueue::AnswerWait wait([&] { return isReset; });
   char character;
   uint32_t count = kNone;
   board.cpu.callbacks.appliInput(0, 1, &count, &character);

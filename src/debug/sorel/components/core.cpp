@@ -41,9 +41,8 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
     return text.copy(buffer.data(), buffer.size());
   }
   bool hasInput() const override { return service_.hasInput(0); }
-  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter,
-                                          const std::function<bool()>& isObsolete) override {
-    return service_.semihostingCall(operation, parameter, isObsolete);
+  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) override {
+    return service_.semihostingCall(operation, parameter);
   }
 
   /// Of the general and the control registers. Every instruction changes the program counter.

@@ -78,7 +78,7 @@ std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_
     if (!(flags & NonBlocking)) {
       auto& tasks = kt::TaskQueue::instance();
       tasks.serveUntil([&] {
-        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || !tasks.isInputWanted() ||
+        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || !tasks.isAnswerWanted() ||
                tasks.isStopping();
       });
     }
@@ -123,33 +123,32 @@ void SorelInstanceSemihosting::enableExtensions() {
   });
 }
 
-std::optional<uint64_t> SorelInstanceSemihosting::semihostingCall(uint64_t operation, uint64_t parameter,
-                                                                  const std::function<bool()>& isObsolete) {
+std::optional<uint64_t> SorelInstanceSemihosting::semihostingCall(uint64_t operation, uint64_t parameter) {
   if (call_.hasStreams()) call_.fire(0, kNone, {{"OPERATION", operation}, {"PARAMETER", parameter}});
   if (!extensions_ || !extensions_->hasStreams()) return std::nullopt;
-  return extensions_->offer(operation, parameter, isObsolete);
+  return extensions_->offer(operation, parameter);
 }
 
 SorelInstanceSemihosting::Extensions::Extensions(SorelInstance& instance)
     : SorelEventSource({.name = "SOREL_SEMIHOSTING_CALL_EXTENSION", .fieldInfos = kCallFields}),
       instance_(instance) {}
 
-std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t operation, uint64_t parameter,
-                                                                    const std::function<bool()>& isObsolete) {
+std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t operation, uint64_t parameter) {
   if (state_ != State::Idle) {
     throw SorelInternalError(
         "Cannot perform a semihosting call while another semihosting call is in progress.");
   }
   result = 0;
   const auto streams = streams_;  // clients may come and go meanwhile
+  auto& tasks = kt::TaskQueue::instance();
   for (const auto& stream : streams) {
-    if (isObsolete()) break;
+    if (!tasks.isAnswerWanted()) break;
     if (!stream->isEnabled()) continue;
     state_ = State::Offered;
     const bool told = stream->deliver(0, kNone, {{"OPERATION", operation}, {"PARAMETER", parameter}});
     if (told) {
-      kt::TaskQueue::instance().serveUntil(
-          [&] { return state_ != State::Offered || !stream->isEnabled() || isObsolete(); });
+      tasks.serveUntil(
+          [&] { return state_ != State::Offered || !stream->isEnabled() || !tasks.isAnswerWanted(); });
     }
     if (std::exchange(state_, State::Idle) == State::Served) return result;
   }

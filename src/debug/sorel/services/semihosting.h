@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -34,8 +33,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
   /// Lets clients serve calls in the host's place.
   void enableExtensions();
   /// Tells clients of a call. Returns its result if one of them serves it while somebody wants it.
-  std::optional<uint64_t> semihostingCall(
-      uint64_t operation, uint64_t parameter, const std::function<bool()>& isObsolete = [] { return false; });
+  std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter);
 
  private:
   /// Clients who can serve calls. Each is asked alone, and the program waits for its answer.
@@ -44,8 +42,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
     enum class State { Idle, Offered, Served, Declined };
 
     explicit Extensions(SorelInstance& instance);
-    std::optional<uint64_t> offer(uint64_t operation, uint64_t parameter,
-                                  const std::function<bool()>& isObsolete);
+    std::optional<uint64_t> offer(uint64_t operation, uint64_t parameter);
     /// The present client's answer, from within its callback.
     void answer(State state, const char* complaint);
 
