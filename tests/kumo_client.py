@@ -41,8 +41,10 @@ class Kumo:
     def call(self, number, *arguments, words=0):
         """What the call returns, as bytes or as words. Callbacks that come first are kept."""
         self.send(0, number, *arguments)
-        while struct.unpack_from("<I", packet := self.receive())[0] == 1:
+        while (packet := self.receive()).startswith(b"\1"):
             self.callbacks.append(self.answer(packet))
+        if not packet:
+            raise ConnectionError("The simulation has ended.")
         assert struct.unpack_from("<2I", packet) == (0, number), packet
         return struct.unpack_from(f"<{words}I", packet, 8) if words else packet[8:]
 

@@ -1,5 +1,5 @@
-// Fast memory: ranges of addresses that chosen masters read and write directly, past the bus. A file says
-// which, in whole slabs of 64 MiB.
+// Fast memory: ranges of addresses that chosen masters read and write directly, past the bus and its
+// protection controllers. A file says which, in whole slabs of 64 MiB.
 //
 //   T                            tells what happens
 //   +38000000 4000000            the range from 0x38000000 on is fast memory
