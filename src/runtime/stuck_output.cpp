@@ -74,7 +74,10 @@ void releaseStuckWriters(std::stop_token stop, const std::string& reason) {
     if (files.empty() || stop.stop_requested()) continue;
     for (const int file : files) dup2(full.get(), file);
     // Interrupted, they write again: to what is there now.
-    std::signal(SIGURG, [](int) {});
+    struct sigaction goOn = {};
+    goOn.sa_handler = [](int) {};
+    goOn.sa_flags = SA_RESTART;
+    sigaction(SIGURG, &goOn, nullptr);
     for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
     std::fprintf(stderr, "WARNING: %sNobody has read the output for 3 s. The rest of it is lost.\n",
                  reason.c_str());
