@@ -385,11 +385,11 @@ table_write | Writes individual fields in individual table records. The semantic
   -> TableWriteResult | An object that contains errors, if any occurred when writing cells.
   ! E_unknown_instance_id E_unknown_table_id E_index_out_of_range
 
-checkpoint_save | Saves the state of an instance.
+checkpoint_save | Saves the state of this instance alone. A checkpoint of the board takes all instances that have this function; they can share the directory.
   checkpointDir String | A directory on the machine where the target instance runs.
   -> Null | Function has no return value.
   ! E_error_saving_checkpoint
-checkpoint_restore | Restores the state of an instance.
+checkpoint_restore | Restores the state of this instance alone. Devices without this function go on with what they were doing, so reset the simulation before.
   checkpointDir String | A directory on the machine where the target instance runs.
   -> Null | Function has no return value.
   ! E_error_restoring_checkpoint
