@@ -68,7 +68,8 @@ void SocketIO::enableFlowControl() {
 
 void SocketIO::requestStop() {
   loop_.post([this] {
-    stopping_ = true;
+    stopping_ = true;  // and there is no next client to keep anything for
+    if (std::exchange(reader_, Reader::Here) == Reader::Asked) transmitted_.skip(1);
     sendOutput();
   });
   loop_.stop();
@@ -76,7 +77,7 @@ void SocketIO::requestStop() {
 
 void SocketIO::connect(const Client& client) {
   if (client_) {
-    client_->onData = client_->onDrained = client_->onClosed = nullptr;
+    client_->onData = client_->onDrained = client_->onEnd = client_->onClosed = nullptr;
     client_->receiveAll();  // it may have left already
     left_ = std::exchange(client_->input, {});
     client_->close();
@@ -86,6 +87,7 @@ void SocketIO::connect(const Client& client) {
   client->inputLimit = kMostInput;
   client->onData = [this] { takeInput(); };
   client->onDrained = [this] { sendOutput(); };
+  client->onEnd = [this] { endInput(); };
   client->input = std::exchange(left_, {});
   client->onClosed = [this] {
     left_ = std::exchange(client_->input, {});
@@ -94,6 +96,7 @@ void SocketIO::connect(const Client& client) {
     sendOutput();
     takeInput();
   };
+  reader_ = Reader::Here;
   request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
   typed_ = 0;
   answered_ = {};
@@ -156,8 +159,34 @@ void SocketIO::takeInput() {
   }
 }
 
+/// The client says no more, but may wait for the answer, as `nc -q 1` does.
+void SocketIO::endInput() {
+  if (isNegotiating()) return client_->close();
+  if (!stopping_) reader_ = Reader::Unknown;
+  loop_.after(1s, [ended = std::weak_ptr(client_)] {
+    if (const Client client = ended.lock()) client->close();
+  });
+}
+
+/// Whoever has left altogether refuses the first byte. Until that is clear, it stays here for the next
+/// client.
+void SocketIO::lookForReader() {
+  if (reader_ != Reader::Unknown || client_->trySend(transmitted_.peek().substr(0, 1)) == 0) return;
+  reader_ = Reader::Asked;
+  loop_.after(20ms, [this, asked = std::weak_ptr(client_)] {
+    if (!client_ || client_ != asked.lock()) return;
+    reader_ = Reader::Here;
+    transmitted_.skip(1);
+    sendOutput();
+  });
+}
+
 void SocketIO::sendOutput() {
   while (client_ && !isNegotiating() && !transmitted_.isEmpty()) {
+    if (reader_ != Reader::Here) {
+      lookForReader();
+      break;
+    }
     const std::string_view bytes = transmitted_.peek();
     const size_t sent = client_->trySend(bytes);
     transmitted_.skip(sent);

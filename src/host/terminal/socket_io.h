@@ -50,6 +50,8 @@ class SocketIO {
   void sendRequest();
   void takeAnswers();
   void takeInput();
+  void endInput();
+  void lookForReader();
   void sendOutput();
   void pump();
 
@@ -64,6 +66,7 @@ class SocketIO {
 
   // The loop's own.
   Client client_;
+  enum class Reader { Here, Unknown, Asked } reader_ = Reader::Here;  // of a client that says no more
   std::string left_;                // what the last client sent and the target hasn't read yet
   size_t request_ = 0;              // the telnet request that waits for its answer
   std::array<bool, 5> answered_{};  // which of them the client has answered

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -107,6 +108,29 @@ TEST(SocketIO, hearsEachOfManyClientsThatLeaveAtOnce) {
     commands += command;
   }
   EXPECT_EQ(receive(line, commands.size()), commands);
+}
+
+TEST(SocketIO, answersClientsThatSayNoMoreAndKeepsTheAnswersOfThoseWhoHaveLeft) {
+  std::optional<SocketIO> place(raw);
+  SocketIO& line = *place;
+  SocketTestClient waiting(line.getPort());
+  waiting.send("one");
+  shutdown(waiting.descriptor(), SHUT_WR);
+  EXPECT_EQ(receive(line, 3), "one");
+  transmit(line, "first answer");
+  EXPECT_EQ(waiting.receiveAll(), "first answer");
+
+  SocketTestClient(line.getPort()).send("two");
+  EXPECT_EQ(receive(line, 3), "two");
+  transmit(line, "second answer");
+  while (line.isConnected()) std::this_thread::yield();
+  SocketTestClient next(line.getPort());
+  EXPECT_EQ(next.receive(13), "second answer");
+
+  shutdown(next.descriptor(), SHUT_WR);
+  transmit(line, "the end");
+  place.reset();
+  EXPECT_EQ(next.receiveAll(), "the end");
 }
 
 TEST(SocketIO, asksATelnetClientForSingleCharacters) {
