@@ -157,7 +157,7 @@ void keepConsoleAtExit() {
     std::fputs("Press any key to continue . . .", stdout);
     std::fflush(stdout);
     termios single = former;
-    single.c_lflag &= ~(ICANON | ECHO);
+    single.c_lflag &= ~(ICANON | ECHO | ISIG);  // Ctrl-C is a key, too, or the terminal would stay like this
     tcsetattr(STDIN_FILENO, TCSANOW, &single);
     std::getchar();
     tcsetattr(STDIN_FILENO, TCSANOW, &former);
