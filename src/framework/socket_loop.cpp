@@ -26,6 +26,14 @@ thread_local const SocketLoop* currentLoop = nullptr;
 
 bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
+/// What the socket has taken and the peer's side hasn't. It tells of a peer that reads slowly, for which the
+/// socket can take nothing more for many seconds.
+size_t bytesOnTheWay(const LoopSocket& socket) {
+  int bytes = 0;
+  ioctl(socket.descriptor(), SIOCOUTQ, &bytes);
+  return bytes;
+}
+
 class Listener final : public LoopSocket {
  public:
   Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
@@ -144,12 +152,12 @@ bool SocketConnection::isBlocked() const {
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
   if (!isBlocked()) return release();
-  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes());
+  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes() + bytesOnTheWay(*this));
 }
 
 void SocketConnection::releaseUnlessRead(size_t unsent) {
   loop_.after(std::chrono::seconds(5), [self = shared_from_this(), unsent] {
-    const size_t left = self->unsentBytes();
+    const size_t left = self->unsentBytes() + bytesOnTheWay(*self);
     left == unsent ? self->release() : self->releaseUnlessRead(left);
   });
 }
@@ -302,13 +310,12 @@ void SocketLoop::sendTheRest() {
   const auto start = Clock::now();
   auto latest = start;  // when a peer has taken something
   bool isTold = false;
-  for (int before = 0; isSending(); runTasks(), serveSockets()) {
-    int onTheWay = 0;
+  for (size_t before = 0; isSending(); runTasks(), serveSockets()) {
+    size_t onTheWay = 0;
     std::string peer;
     for (const auto& socket : sockets_) {
-      int bytes = 0;
-      if (!socket->isSending() || ioctl(socket->descriptor(), SIOCOUTQ, &bytes)) continue;
-      onTheWay += bytes;
+      if (!socket->isSending()) continue;
+      onTheWay += bytesOnTheWay(*socket);
       peer = socket->peerAddress();
     }
     const auto now = Clock::now();
