@@ -115,6 +115,10 @@ void BoardWindow::Thread::run() {
   const SDLFunctions sdl;
   if (!sdl.isComplete()) return;
   sdl.SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  // SDL takes every program for a game: the screen would never be locked, and some desktops would lose their
+  // effects.
+  sdl.SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+  sdl.SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   // Or else SDL would draw where nobody sees it when the display doesn't answer.
   sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
 

@@ -39,6 +39,8 @@ class TestDisplay {
     const SDL_Surface& surface = *call<decltype(SDL_GetWindowSurface)>("SDL_GetWindowSurface")(window);
     return static_cast<const uint32_t*>(surface.pixels)[y * surface.pitch / 4 + x] & 0xFFFFFF;
   }
+  /// Whether the desktop may still turn the screen off and lock it.
+  bool canSleep() { return call<decltype(SDL_IsScreenSaverEnabled)>("SDL_IsScreenSaverEnabled")(); }
 
  private:
   template <class Signature>

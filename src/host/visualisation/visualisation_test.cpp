@@ -116,6 +116,7 @@ TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
     EXPECT_EQ(display.pixel(11, 20), 0u);
     latest = 0;
   }
+  EXPECT_TRUE(display.canSleep());
   display.push({.type = SDL_QUIT});  // as when a Wayland display goes
   const auto hearsOfIt = [&] {
     update();
