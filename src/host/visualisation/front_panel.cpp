@@ -92,7 +92,7 @@ void FrontPanel::refresh(uint64_t instructions, milliseconds simulatedTime) {
   measure(instructions, simulatedTime);
   label(400, 12, 72, showsRates_ ? "Instr / sec:" : "Total Instr:");
   label(400, 27, 72, showsRates_ ? "Perf Index :" : "Total Time :");
-  label(478, 12, 90, groupDigits(showsRates_ ? instructionsPerSecond_ : instructions));
+  label(478, 12, 122, groupDigits(showsRates_ ? instructionsPerSecond_ : instructions));
   label(478, 27, 90,
         showsRates_ ? kt::formatText("%01.2f", performanceIndex_) : formatTime(runTime_.count() / 1000));
   label(400, 42, 84, state_.limitsRate ? "Rate Limit ON " : "Rate Limit OFF");

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -88,6 +90,16 @@ TEST(FrontPanel, ADragStaysOnTheDisplay) {
   EXPECT_TRUE(state.buttons[0].isPressed(later));
   mouse(SDL_MOUSEBUTTONUP, 300, 600);
   EXPECT_FALSE(state.buttons[0].isPressed(later));
+}
+
+TEST(FrontPanel, LeavesNothingOfLongNumbers) {
+  PanelState state;
+  FrontPanel panel(state), other(state);
+  const std::chrono::milliseconds now(0);
+  panel.refresh(8'888'888'888'888, now);
+  for (FrontPanel* each : {&panel, &other}) each->refresh(1'111'111'111'111, now);
+  const auto row = [](FrontPanel& each) { return std::span(each.picture().at(0, 16), 640); };
+  EXPECT_TRUE(std::ranges::equal(row(panel), row(other)));
 }
 
 TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
