@@ -52,14 +52,15 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define DISPLAY_SELECTED 9u
 #define DISPLAY_DESELECTED 8u
 
-// Memory on the board, for whatever DMA controllers move: they can't reach the program's own variables, which
-// lie in the processor's memory. Controllers 2 and 3 are never secure: they reach it at 0x28000000, and only
-// the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has brought needs a
-// fence.i before it runs.
+// 4 MiB of memory on the board, for whatever DMA controllers move: they can't reach the program's own
+// variables, which lie in the processor's memory. Controllers 2 and 3 are never secure: they reach it at
+// 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
+// brought needs a fence.i before it runs.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
 // to non-secure accesses and takes it from secure ones. The index moves on with every access to the blocks.
+// The second half of the memory has a controller of its own, 0x1000 above this one.
 #define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
 #define MEMORY_BLOCKS REGISTER(0x5800801c)
 
