@@ -41,7 +41,8 @@ std::vector<std::string> terminalCommand(const std::string& command, uint16_t po
     return words;
   }
   if (!std::getenv("DISPLAY")) return {};
-  return {"xterm", "-T", title, "-e", "telnet", "localhost", portText};
+  // Where there is no telnet, xterm would offer a shell of the host in its place, but not for env.
+  return {"xterm", "-T", title, "-e", "env", "telnet", "localhost", portText};
 }
 
 void launchClient(const std::vector<std::string>& words, kt::SocketLoop& loop) {

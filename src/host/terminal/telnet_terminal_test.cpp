@@ -59,7 +59,7 @@ TEST(TelnetTerminal, startsOneTerminalProgramWhenTheTargetFirstUsesTheLine) {
 
 TEST(TelnetTerminal, commandKeepsItsWordsWhateverTheTitle) {
   setenv("DISPLAY", ":0", 1);
-  const Words standard{"xterm", "-T", "a; b", "-e", "telnet", "localhost", "5001"};
+  const Words standard{"xterm", "-T", "a; b", "-e", "env", "telnet", "localhost", "5001"};
   EXPECT_EQ(terminalCommand("", 5001, "a; b"), standard);
   EXPECT_EQ(terminalCommand("myterm %title", 5001, "a; b"), standard);
   EXPECT_EQ(terminalCommand("myterm -p %port  -t \"%title %port\"", 5001, "a; b"),
