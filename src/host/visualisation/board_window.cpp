@@ -119,6 +119,7 @@ void BoardWindow::Thread::run() {
   // effects.
   sdl.SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   sdl.SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+  sdl.SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that comes from another window counts
   // Or else SDL would draw where nobody sees it when the display doesn't answer.
   sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
 
