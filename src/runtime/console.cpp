@@ -94,13 +94,18 @@ ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(st
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
+  // Whoever starts the program may leave some of them ignored or blocked by accident, as CI services do with
+  // SIGPIPE. Only `nohup` means it.
+  sigset_t heard;
+  sigemptyset(&heard);
   for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE, SIGALRM, SIGPROF}) {
     struct sigaction former;
     sigaction(signal, nullptr, &former);
-    // It shall outlive its terminal, or whoever reads what it prints.
-    if ((signal == SIGHUP || signal == SIGPIPE) && former.sa_handler == SIG_IGN) continue;
+    if (signal == SIGHUP && former.sa_handler == SIG_IGN) continue;
     sigaction(signal, &action, nullptr);
+    sigaddset(&heard, signal);
   }
+  pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
 }
 
 ConsoleControl::~ConsoleControl() {

@@ -85,6 +85,24 @@ TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
   EXPECT_EXIT(build(), testing::ExitedWithCode(2), "");
 }
 
+TEST(ConsoleControlDeathTest, StopsWithItsReaderWhateverItHasInherited) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto print = [] {
+    std::signal(SIGPIPE, SIG_IGN);
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &blocked, nullptr);
+    int ends[2];
+    if (pipe(ends)) return;
+    close(ends[0]);
+    dup2(ends[1], STDOUT_FILENO);
+    const ConsoleControl console([](const char*) -> bool { std::_Exit(7); });
+    std::puts("Is anybody there?");
+  };
+  EXPECT_EXIT(print(), testing::ExitedWithCode(7), "");
+}
+
 TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto print = [] {
