@@ -230,10 +230,11 @@ uint16_t TALAX_UART::nextInput() {
 void TALAX_UART::openFiles() {
   // A file starts anew; a pipe or a terminal goes on, since its reader would take the end for the last.
   struct stat kind;
-  if (outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode) && out_file != "-")
+  if (outFile_ && outFile_.get() != stdout && fstat(fileno(outFile_.get()), &kind) == 0 &&
+      S_ISREG(kind.st_mode))
     closeOutput();
   if (!out_file.empty() && !outFile_) {
-    outFile_.reset(out_file == "-" ? stdout : openOutput());
+    outFile_.reset(openOutput());
     if (!outFile_)
       printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
   }
@@ -244,6 +245,8 @@ void TALAX_UART::openFiles() {
 }
 
 std::FILE* TALAX_UART::openOutput() {
+  // Opened by its name, a log that it goes to would begin anew, too, and a socket couldn't be opened at all.
+  if (out_file == "-" || out_file == "/dev/stdout") return stdout;
   const int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;  // several ports may share the file
   int file = ::open(out_file.c_str(), flags | O_NONBLOCK, 0666);
   if (file < 0 && errno == ENXIO) {  // a named pipe
@@ -262,7 +265,7 @@ void TALAX_UART::closeFiles() {
 
 void TALAX_UART::closeOutput() {
   const bool isLost = outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()));
-  if (isLost && out_file != "-") {  // the program itself looks after its standard output
+  if (isLost && outFile_.get() != stdout) {  // the program itself looks after its standard output
     printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", out_file.c_str());
   }
   outFile_.reset();

@@ -222,6 +222,18 @@ TEST(TALAX_UART, portsCanShareAnOutputFile) {
   EXPECT_EQ(contentsOf(out), "ababab");
 }
 
+TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
+  for (const char* const name : {"-", "/dev/stdout"}) {
+    testing::internal::CaptureStdout();  // into a file
+    std::printf("<");
+    UartBench uart({{"out_file", name}});
+    uart.write(Control, 1);
+    uart.print("ab");
+    std::printf(">");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "<ab>") << name;
+  }
+}
+
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
   testing::internal::CaptureStdout();
   UartBench uart({{"in_file", "/nowhere/in"}, {"out_file", "/nowhere/out"}});
