@@ -163,8 +163,16 @@ void SocketIO::takeInput() {
 void SocketIO::endInput() {
   if (isNegotiating()) return client_->close();
   if (!stopping_) reader_ = Reader::Unknown;
-  loop_.after(1s, [ended = std::weak_ptr(client_)] {
-    if (const Client client = ended.lock()) client->close();
+  closeAfterAnswer(10);
+}
+
+/// The answer is over when the target has printed nothing for a second. Some print all the time.
+void SocketIO::closeAfterAnswer(int mostSeconds) {
+  loop_.after(1s, [=, this, ended = std::weak_ptr(client_), printed = transmitted_.written()] {
+    const Client client = ended.lock();
+    if (!client) return;
+    const bool isSilent = transmitted_.isEmpty() && transmitted_.written() == printed;
+    isSilent || mostSeconds == 1 || client != client_ ? client->close() : closeAfterAnswer(mostSeconds - 1);
   });
 }
 

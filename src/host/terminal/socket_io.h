@@ -51,6 +51,7 @@ class SocketIO {
   void takeAnswers();
   void takeInput();
   void endInput();
+  void closeAfterAnswer(int mostSeconds);
   void lookForReader();
   void sendOutput();
   void pump();

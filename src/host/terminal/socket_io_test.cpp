@@ -117,8 +117,11 @@ TEST(SocketIO, answersClientsThatSayNoMoreAndKeepsTheAnswersOfThoseWhoHaveLeft) 
   waiting.send("one");
   shutdown(waiting.descriptor(), SHUT_WR);
   EXPECT_EQ(receive(line, 3), "one");
-  transmit(line, "first answer");
-  EXPECT_EQ(waiting.receiveAll(), "first answer");
+  for (const char* const part : {"a ", "long ", "answer"}) {
+    transmit(line, part);
+    std::this_thread::sleep_for(600ms);
+  }
+  EXPECT_EQ(waiting.receiveAll(), "a long answer");
 
   SocketTestClient(line.getPort()).send("two");
   EXPECT_EQ(receive(line, 3), "two");
