@@ -370,11 +370,12 @@ void scheduler_mapping::expireAt(std::optional<uint64_t> time) {
     if (traces_(Traces::SystemC)) eventTrace("notify('timer_loop_event'): sc_event::cancel()");
     return;
   }
-  const uint64_t ticks = *time - now();
+  // 0 is the next delta cycle. A thread doesn't see it when it asks what is due next, and would run past it.
+  const uint64_t ticks = std::max<uint64_t>(*time - now(), current_ ? 1 : 0);
   if (traces_(Traces::SystemC)) {
     eventTrace("notify('timer_loop_event'): sc_event::notify(%llu)", Number{ticks});
   }
-  timersEvent_.notify(sc_core::sc_time::from_value(ticks));  // 0 is the next delta cycle
+  timersEvent_.notify(sc_core::sc_time::from_value(ticks));
   breakQuantum();
 }
 

@@ -162,6 +162,8 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
       kt::TaskQueue::instance().post([] {});  // as another host thread does at any time
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
     }
+    timer->set(0);
+    EXPECT_EQ(scheduler->getTimeToNextEvent(), 1u) << "what is due at once mustn't be overlooked";
   });
   runUntil(1'000'000);
 }
