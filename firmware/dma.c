@@ -30,6 +30,7 @@ static uint32_t* const destination = (uint32_t*)(BOARD_MEMORY + 0x10000);
 static volatile int interrupts, errors;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  report_exceptions();
   const uint32_t interrupt = INTERRUPT_CLAIM;
   ++interrupts;
   errors += DMA_ERROR_STATUS != 0;

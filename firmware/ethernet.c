@@ -8,6 +8,7 @@
 static volatile int interrupts;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  report_exceptions();
   const uint32_t source = INTERRUPT_CLAIM;
   ETHERNET_INTERRUPT_ENABLE = 0;
   ++interrupts;

@@ -8,6 +8,7 @@ static const char* volatile rest = "Sent by interrupts\r\n";
 static volatile int interrupts;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  report_exceptions();
   const uint32_t source = INTERRUPT_CLAIM;
   if (source != UART_TRANSMIT_LINE(0) + 1) _Exit(1);
   UART_INTERRUPT(UART(0)) = 1;

@@ -16,6 +16,7 @@ static volatile int interrupts;
 static volatile uint32_t interrupted_at;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  report_exceptions();
   interrupted_at = COUNT;
   const uint32_t source = INTERRUPT_CLAIM;
   TIMER_CONTROL = 0;

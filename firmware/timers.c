@@ -8,6 +8,7 @@ static const uint32_t period = CORE_CLOCK / 1000;
 static volatile int wakeUps;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
+  report_exceptions();
   set_timer(time_now() + period);
   ++wakeUps;
 }

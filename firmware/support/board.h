@@ -149,6 +149,12 @@ static inline void enable_interrupt(int line) {
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
 
+// Handlers of interrupts begin with this. Exceptions enter them, too, and would do so again and again: they
+// belong to report_trap(), which ends the program. A call would make the handler save all registers.
+static inline void report_exceptions(void) {
+  if (!(READ_CSR(mcause) >> 31)) __asm__ volatile("tail report_trap");
+}
+
 // exit() ends the simulation. Systems with a C library of their own make the semihosting call 0x20 with the
 // address of two words: 0x20026 and the exit code.
 

@@ -16,7 +16,8 @@ void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(int count, char** arguments);
 
-/// The processor starts here. Interrupts are off.
+/// The processor starts here. Interrupts are off. Code memory answers at 0, too, where a program arrives that
+/// has called a null pointer or run out of stack: it would start again without a word.
 __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
   __asm__(
       ".option push\n"
@@ -25,8 +26,12 @@ __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
       ".option pop\n"
       "la sp, __stack\n"
       "la t0, trap\n"
+      "lui a0, %hi(trap)\n"
+      "addi a0, a0, %lo(trap)\n"
+      "bne a0, t0, called_null\n"  // this isn't where the program was linked to
       "csrw mtvec, t0\n"
-      "tail start");
+      "tail start\n"
+      "called_null: unimp");
 }
 
 __attribute__((used)) static void start(void) {
@@ -39,15 +44,18 @@ __attribute__((used)) static void start(void) {
 }
 
 /// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the
-/// attributes `interrupt` and `aligned(4)`. After an overflow of the stack there is none left, and it has
-/// overwritten the variables, with what printf() needs: this one does without both.
-__attribute__((weak, naked, aligned(4))) void trap(void) {
+/// attributes `interrupt` and `aligned(4)`, which begins with report_exceptions().
+__attribute__((weak, alias("report_trap"))) void trap(void);
+
+/// After an overflow of the stack there is none left, and it has overwritten the variables, with what
+/// printf() needs: this does without both.
+__attribute__((naked, aligned(4))) void report_trap(void) {
   __asm__(
       "la sp, __stack\n"
-      "tail report_trap");
+      "tail print_trap");
 }
 
-__attribute__((used)) static void report_trap(void) {
+__attribute__((used)) static void print_trap(void) {
   char text[80];
   snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc),
            READ_CSR(mtval));
