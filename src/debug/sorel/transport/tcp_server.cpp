@@ -103,8 +103,10 @@ void SorelRpcAdapterTcp::serveInbox() {
 }
 
 void SorelRpcAdapterTcp::closeWhenAnswered() {
-  const bool isWaiting = !inbox_.empty() || !peersIds_.empty() || connection_->unsentBytes() > 0;
-  if (hasEnded_ && !closed_ && !isWaiting) connection_->close();
+  if (!hasEnded_ || closed_ || !inbox_.empty()) return;
+  // What the peer owes will never come. Its own requests may wait for that, and so may the simulation.
+  const bool isOwing = !pendingRequestIds_.empty();
+  if (isOwing || (peersIds_.empty() && connection_->unsentBytes() == 0)) connection_->close();
 }
 
 void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
@@ -174,6 +176,7 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   const auto peersId = peersIds_.find(message.requestId);
   if (message.kind != MessageKind::Response || peersId == peersIds_.end()) {
     connection_->send(stream.frame(words, sendIntegersAsObjects_));
+    closeWhenAnswered();
     return waitForPeer();
   }
   connection_->send(stream.frame(withRequestId(words, peersId->second), sendIntegersAsObjects_));

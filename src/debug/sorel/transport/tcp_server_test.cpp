@@ -143,6 +143,10 @@ TEST_F(SorelServer, AnswersClientsThatHaveSaidAll) {
 
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  client.registerFunction("change", [&](auto&) {
+    event.fire(0, kNone, {});
+    return SorelValue();
+  });
   std::thread remote([&] {
     kt::SocketTestClient raw(port);
     raw.send(kConnect);
@@ -152,12 +156,12 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
     raw.send(frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
                    R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":true}})"));
     readFrame(raw);
+    raw.send(frame(R"({"jsonrpc":"2.0","id":7,"method":"change","params":{"instId":2}})"));
     EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
-  });  // leaves without an answer
+  });  // leaves without an answer, for which its own request waits
   kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
-  event.fire(0, kNone, {});
-  remote.join();
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
+  remote.join();
 }
 
 TEST_F(SorelServer, AsksAllInstancesThoughAClientIsSilent) {
