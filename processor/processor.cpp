@@ -338,12 +338,13 @@ void Processor::runQuantum() {
   isExecuting_ = false;
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
+  const auto isDiverted = core.watchForDiversion();
   // A core that the stop of the simulation has kept from its next instruction lets the others go on, too.
   if (reached > now || stop == Stop::Requested) scheduler_.wait(reached - std::min(now, reached));
   // What others hear of, they hear when simulated time has come as far as the program.
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);
-  if (stop == Stop::Breakpoint)
+  if (stop == Stop::Breakpoint && !isDiverted())  // or a breakpoint of before a reset would stop the next run
     for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   endSteps();

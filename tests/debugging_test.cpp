@@ -49,6 +49,7 @@ class Debugger final : public KUMOCallbackObj {
   }
   void appliOutput(uint32_t, uint32_t count, uint32_t* got, const char* text) override {
     output.append(text, *got = count);
+    if (const auto work = std::exchange(whenPrinted, nullptr)) work();
   }
 
   uint32_t appliOpen(const char* name, const char*) override { return file.empty() ? kNone : name[0]; }
@@ -61,6 +62,7 @@ class Debugger final : public KUMOCallbackObj {
 
   std::string output;
   std::string file;
+  std::function<void()> whenPrinted;
   std::function<void()> meanwhile;  // happens in place of the first answer
 
  private:
@@ -272,6 +274,24 @@ TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
   });
   EXPECT_EQ(debugger.output, "> one\n");
   EXPECT_NEAR(sc_core::sc_time_stamp().to_seconds(), 1, 0.1);
+}
+
+TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhere) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = 0x30001000, end = start + 20;
+    // li a0, 4; lui a1, 0x30002; the call that prints the text there; j .
+    uint32_t code[] = {0x00400513, 0x300025b7, 0x01f01013, 0x00100073, 0x40705013, 0x0000006f};
+    uint32_t text = '\n', done = 0;
+    cpu->KUMOMemWrite({.location = {0, start}}, 6, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+    const uint32_t breakpoint = setBreakpoint({}, end);
+    debugger.whenPrinted = [&] {  // the program is at its end before the task runs, but simulated time isn't
+      kt::TaskQueue::instance().post([&] { setProgramCounter(*cpu, start); });
+    };
+    EXPECT_EQ(runToStop(), breakpoint);
+    EXPECT_EQ(cpu->KUMOGetPC(), end);
+  });
 }
 
 TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
