@@ -573,6 +573,17 @@ TEST(Core, SaysWhatInstructionsDoToRegisters) {
       "34=6144@20 34:6144>6152@20 34:6152>6272@24 38:12>24@24 39:5>2147483651@24 40:4294967280>0@24 | ");
 }
 
+TEST(Core, SaysThatAHandlersReturnAllowsInterrupts) {
+  TestMachine machine;
+  const uint32_t code[] = {0x30200073};  // mret
+  machine.load(code);
+  machine.core.writeControlRegister(0x300, 0x80);
+  std::vector<kt::CoreRegisterAccess> accesses;
+  stepAndWatch(machine.core, accesses);
+  ASSERT_EQ(accesses.size(), 1u);
+  EXPECT_EQ(std::tuple(accesses[0].before, accesses[0].after), std::tuple(0x80, 0x88));
+}
+
 TEST(Core, SaysWhatTheHostAnswers) {
   TestMachine machine;
   const uint32_t call[] = {0x01f01013, kEbreak, 0x40705013};

@@ -45,16 +45,18 @@ Accesses namedByNext(Core& core) {
     accesses.push_back({number, isUpdate, value, value, core.pc});
   };
   const uint32_t word = core.nextInstruction();
+  const Instruction instruction = decode(word);
   NamedRegisters named = namedRegisters(word);
-  if (decode(word).operation == Operation::ebreak) named = {{10, 11}, 10};  // a call, or else it traps
+  if (instruction.operation == Operation::ebreak) named = {{10, 11}, 10};  // a call, or else it traps
   for (const uint8_t number : named.read)
     if (number) note(kFirstGeneral + number, false);
   const ControlRegister* control = nullptr;
-  if (named.readsControl || named.writesControl) control = ControlRegister::find(decode(word).immediate);
+  if (named.readsControl || named.writesControl) control = ControlRegister::find(instruction.immediate);
   if (control && control->isShown()) {
     if (named.readsControl) note(numberOf(*control), false);
     if (named.writesControl) note(numberOf(*control), true);
   }
+  if (instruction.operation == Operation::mret) note(numberOf(*ControlRegister::find(0x300)), true);
   if (named.written) note(kFirstGeneral + named.written, true);
   return accesses;
 }
