@@ -231,9 +231,9 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
   EXPECT_EQ(machine.run(3000), Stop::Budget);
 }
 
-TEST(Core, TellsWhatAnAtomicInstructionReadsAndWrites) {
+TEST(Core, TellsWhatInstructionsReadAndWrite) {
   TestMachine machine;
-  const uint32_t code[] = {0x005322af};  // amoadd.w
+  const uint32_t code[] = {0x005322af /* amoadd.w */, 0x00530023 /* sb */};
   machine.load(code);
   machine.core.x[5] = 2;
   machine.core.x[6] = TestMachine::kOutside;
@@ -242,6 +242,9 @@ TEST(Core, TellsWhatAnAtomicInstructionReadsAndWrites) {
   ASSERT_EQ(machine.core.hits().size(), 2u);
   EXPECT_EQ(machine.core.hits()[0].data, 0u);
   EXPECT_EQ(machine.core.hits()[1].data, 2u);
+  machine.core.x[5] = 0x1234;
+  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
+  EXPECT_EQ(machine.core.hits()[0].data, 0x34u);
 }
 
 TEST(Core, SeesAtOnceThatAWindowCloses) {

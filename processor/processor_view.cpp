@@ -20,7 +20,7 @@ constexpr uint64_t kMemorySpaceSize = uint64_t{1} << 32;
 /// Whether the value that an access moved fulfils a breakpoint's condition.
 bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
   const uint64_t mask = hit.size < 4 ? (1u << 8 * hit.size) - 1 : 0xffffffff;
-  const uint64_t value = hit.data & mask, other = condition.comparisonValue & mask;
+  const uint64_t value = hit.data, other = condition.comparisonValue & mask;
   const uint64_t sign = (mask >> 1) + 1;
   const auto signedOf = [&](uint64_t number) { return static_cast<int64_t>((number ^ sign) - sign); };
   switch (condition.conditionOperator) {
