@@ -5,6 +5,9 @@
 #include <condition_variable>
 #include <mutex>
 #include <stop_token>
+#include <system_error>
+#include <thread>
+#include <utility>
 
 namespace kt {
 
@@ -14,6 +17,16 @@ inline bool sleepUnlessStopped(std::chrono::duration<double> time, std::stop_tok
   std::unique_lock lock(mutex);
   std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
   return !stop.stop_requested();
+}
+
+/// A thread that only matters when something hangs. On a host that has no thread left, all else goes on.
+template <class Work>
+std::jthread startWatching(Work work) {
+  try {
+    return std::jthread(std::move(work));
+  } catch (const std::system_error&) {
+    return {};
+  }
 }
 
 }  // namespace kt

@@ -13,6 +13,7 @@
 #include <system_error>
 #include <utility>
 
+#include "framework/stoppable_sleep.h"
 #include "runtime/stuck_output.h"
 
 namespace scx {
@@ -126,7 +127,7 @@ void ConsoleControl::watch() {
   if (signal == kEnd) return;
   const char* const limit = limitOf(signal);
   const std::string reason = limit ? limit + std::string(" ") : "";
-  const std::jthread patience(releaseStuckWriters, reason);
+  const auto patience = kt::startWatching([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
   if (!limit) {
     isUsersWish = true;
     exitCode_ = exitCodeOf(signal);

@@ -342,7 +342,7 @@ void SimulationEngine::announceEnd() {
   auto& tasks = kt::TaskQueue::instance();
   tasks.open();
   tasks.endCalls();
-  const std::jthread patience([&tasks](std::stop_token stop) {
+  const auto patience = kt::startWatching([&tasks](std::stop_token stop) {
     kt::sleepUnlessStopped(std::chrono::seconds(1), stop);
     tasks.endWaits();
   });
