@@ -108,6 +108,15 @@ TEST_F(CallLogTest, ShowsValuesByTheirNames) {
     EXPECT_NE(content().find(expected), std::string::npos) << expected;
 }
 
+TEST_F(CallLogTest, SaysWhenTheDiskIsFull) {
+  std::filesystem::remove(file);
+  std::filesystem::create_symlink("/dev/full", file);
+  testing::internal::CaptureStderr();
+  makeCallLog(target, "Log of a/test")->KUMOExecStop();
+  const std::string fault = "KUMOLogger: Unable to write logfile \"" + file + '"';
+  EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with(fault));
+}
+
 TEST_F(CallLogTest, LeavesOutWhatTheUserDoesntWant) {
   const std::string parameters = file + ".txt";
   std::ofstream(parameters) << "# of a test\nKUMOBptClear\nKUMOGetDisassembler\ntoCallNo=2\n";

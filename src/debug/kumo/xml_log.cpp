@@ -69,10 +69,7 @@ XmlLog::XmlLog(const std::string& name) {
   open_.push_back(cleanName(name) + "-" + std::to_string(getpid()));
   const std::string& root = open_[0];
   file_ = kt::FileDescriptor(::open((root + ".xml").c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
-  if (!file_) {
-    std::fprintf(stderr, "KUMOLogger: Unable to open logfile \"%s.xml\".\n    Error given by OS: %s\n",
-                 root.c_str(), std::strerror(errno));
-  }
+  if (!file_) giveUp("open", errno);
   char time[32] = "", host[HOST_NAME_MAX + 1] = "";
   std::tm local{};
   const std::time_t now = std::time(nullptr);
@@ -84,13 +81,21 @@ XmlLog::XmlLog(const std::string& name) {
   save();
 }
 
+void XmlLog::giveUp(const char* action, int error) {
+  std::fprintf(stderr, "KUMOLogger: Unable to %s logfile \"%s.xml\".\n    Error given by OS: %s\n", action,
+               open_[0].c_str(), std::strerror(error));
+  file_.reset();
+}
+
 /// In one go with the tail, so that the file is never without it.
 void XmlLog::save() {
   std::string text = std::move(pending_);
   pending_.clear();
   const size_t length = text.size();
   for (size_t depth = open_.size(); depth-- > 0;) text += indent(depth) + "</" + open_[depth] + ">\n";
-  if (!file_ || pwrite(file_.get(), text.data(), text.size(), static_cast<off_t>(end_)) < 0) return;
+  if (!file_) return;
+  const ssize_t written = pwrite(file_.get(), text.data(), text.size(), static_cast<off_t>(end_));
+  if (written != static_cast<ssize_t>(text.size())) return giveUp("write", written < 0 ? errno : ENOSPC);
   const uint64_t size = end_ + text.size();
   if (size < size_ && ftruncate(file_.get(), static_cast<off_t>(size)) != 0) return;
   end_ += length;

@@ -61,6 +61,7 @@ class XmlLog {
   void comment(const std::string& text);
   std::string elapsedTime() const;
   void save();
+  void giveUp(const char* action, int error);
 
   void putNumber(std::string_view name, uint64_t value, eslapi::Show show, size_t size);
   static std::string hex(uint64_t value, int digits);
