@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -199,6 +200,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
 
 int sc_main(int argc, char* argv[]) {
   openMissingStreams();
+  std::signal(SIGXFSZ, SIG_IGN);  // a file that may grow no further is like one on a full disk
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
