@@ -192,6 +192,12 @@ std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::behaviours() 
   return active->empty() && defaults_ ? defaults_ : active;
 }
 
+ConnectorBase::BehaviourList ConnectorBase::numberedBehaviours() {
+  BehaviourList inOrder = *behaviours();
+  std::stable_partition(inOrder.begin(), inOrder.end(), [](auto& binding) { return binding.takesCallId; });
+  return inOrder;
+}
+
 void ConnectorBase::reportUndefinedBehaviour() {
   std::cerr << "*** Call to undefined behaviour:\n" << std::flush;
   dump(std::cout);

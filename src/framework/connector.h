@@ -89,6 +89,8 @@ class ConnectorBase {
   void addDefaultBinding(Binding binding);
   /// What a call runs: the implementations reached, or else the defaults. Never null.
   std::shared_ptr<const BehaviourList> behaviours();
+  /// The same for a call with an id: those who want it come first.
+  BehaviourList numberedBehaviours();
   void reportUndefinedBehaviour();
   /// The id of the call that begins now.
   CallId nextCall() { return {this, ++calls_}; }
@@ -220,8 +222,7 @@ class Connector<R(A...)> : public ConnectorBase {
   static R callNumbered(void* object, A... arguments) {
     auto& self = *static_cast<Connector*>(object);
     const CallId id = self.nextCall();
-    auto inOrder = *self.behaviours();
-    std::ranges::stable_partition(inOrder, &Binding::takesCallId);
+    const BehaviourList inOrder = self.numberedBehaviours();
     const auto call = [&id](const Binding& binding, A... arguments) -> R {
       const auto& [target, function] = binding.delegate;
       return binding.takesCallId
