@@ -3,6 +3,9 @@
 //
 // A whole device to copy stands in peripherals/example_device_test.cpp. The rows of the tables are told in
 // parameter.h, register.h and wire.h; children and address ranges stand here.
+//
+// Compilers refuse a table as a whole. They name the wrong row when its type stands before the braces, as in
+// `kt::Register{0x04, ...}`.
 #pragma once
 
 #include <functional>
