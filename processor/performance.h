@@ -84,7 +84,7 @@ class Dock final : public kt::FactoryPluginInterface<I> {
   }
   ~Dock() override { simulation_.unregisterComponent(I::name); }
 
-  bool registerFactory(kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
+  bool registerFactory(typename kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
                        int32_t patch) override {
     if (use_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
     if (auto plugin = factory.create()) use_ = std::make_unique<Use>(refined_, std::move(plugin));

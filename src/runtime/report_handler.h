@@ -5,7 +5,6 @@
 #include <cstdarg>
 #include <memory>
 #include <mutex>
-#include <source_location>
 
 namespace sc_core {
 class sc_report;
@@ -18,9 +17,8 @@ inline constexpr const char* kDeprecated = "/ZURN/Lumetra/deprecated";
 
 /// The title of a message, and the place in the program that it comes from.
 struct ReportTitle {
-  ReportTitle(const char* text, std::source_location where = std::source_location::current())
-      : ReportTitle(text, where.file_name(), static_cast<int>(where.line())) {}
-  ReportTitle(const char* text, const char* file, int line) : text(text), file(file), line(line) {}
+  ReportTitle(const char* text, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+      : text(text), file(file), line(line) {}
   const char* text;
   const char* file;
   int line;
