@@ -40,8 +40,7 @@ TEST_F(Options, DataGoesIntoMemoryAndComesOutAgain) {
   const auto result =
       run({hello, "--data", "cpu0=" + in + "@0x20010000", "--dump", out + "@Memory:0x20010000,10000"});
   EXPECT_EQ(result.status, 3) << result.output;
-  std::ifstream dump(out, std::ios::binary);
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), data);
+  EXPECT_EQ(kt::contentsOf(out), data);
 }
 
 TEST_F(Options, ACheckpointBringsMemoryBack) {
@@ -65,10 +64,7 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   EXPECT_TRUE(has(restored, "Hello"));
   EXPECT_FALSE(has(restored, "checkpoint")) << restored.output;
   EXPECT_NE(restored.errors.find("'" + hello + "' has no effect, because --restore"), std::string::npos);
-  for (const std::string& address : addresses) {
-    std::ifstream dump(out + address, std::ios::binary);
-    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(dump), {}) == data) << address;
-  }
+  for (const std::string& address : addresses) EXPECT_TRUE(kt::contentsOf(out + address) == data) << address;
 
   const std::string damage = "{\"component\": ", damagedFile = checkpoint + "/SIMULATIONENGINE-root";
   std::ofstream(damagedFile) << damage;
@@ -76,8 +72,7 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   const auto damaged = run(again);
   EXPECT_TRUE(has(damaged, "Simulation engine checkpoint did not restore correctly.")) << damaged.output;
   EXPECT_TRUE(has(damaged, "Error parsing JSON")) << damaged.output;
-  std::ifstream file(damagedFile);
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), damage) << "nothing is saved over it";
+  EXPECT_EQ(kt::contentsOf(damagedFile), damage) << "nothing is saved over it";
 }
 
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
@@ -167,8 +162,7 @@ TEST_F(Options, AFullDiskFailsTheProgram) {
     const int status = std::system(("./bin/kalu2 " + arguments + " >/dev/full 2>" + errors).c_str());
     EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
   }
-  std::ifstream in(errors);
-  const std::string all(std::istreambuf_iterator<char>(in), {});
+  const std::string all = kt::contentsOf(errors);
   EXPECT_NE(all.find("Cannot open file '/nowhere/dump'"), std::string::npos) << all;
 }
 
@@ -181,8 +175,7 @@ TEST_F(Options, WhoeverReadsTheBeginningOfAListingSeesNoError) {
 TEST_F(Options, ListingsShareAFile) {
   const std::string file = folder / "lists";
   EXPECT_EQ(run({"--list-instances", "--list-memory", "-o", file}).status, 0);
-  std::ifstream in(file);
-  const std::string all(std::istreambuf_iterator<char>(in), {});
+  const std::string all = kt::contentsOf(file);
   EXPECT_NE(all.find("# Instances:"), std::string::npos);
   EXPECT_NE(all.find("## Memory space"), std::string::npos);
 }
@@ -211,8 +204,7 @@ TEST_F(Options, DataArriveUpToWhereTheMemoryEnds) {
   const auto result = run(
       {hello, "--data", in + "@0x303FF800", "--dump", out + "@0x303FF800,1024"});  // the stack is at the end
   EXPECT_TRUE(has(result, "error writing to memory at address 0x30400000")) << result.output;
-  std::ifstream dump(out);
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(dump), {}), std::string(1024, 'd'));
+  EXPECT_EQ(kt::contentsOf(out), std::string(1024, 'd'));
 }
 
 TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {

@@ -1,8 +1,6 @@
 // Plug-ins as users load them.
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "framework/test_folder.h"
 #include "plugins/plugin_manager.h"
 #include "runtime/program_runner.h"
@@ -159,8 +157,7 @@ TEST(Plugins, SayInTheLogWhichPhaseTheyRefuse) {
   setenv("FAULT", "connection", 1);
   EXPECT_EQ(run({"--plugin", kFaulty, "--log", folder / "log", "firmware/hello.elf"}).status, 1);
   unsetenv("FAULT");
-  std::ifstream log(folder / "log");
-  const std::string text(std::istreambuf_iterator<char>(log), {});
+  const std::string text = kt::contentsOf(folder / "log");
   EXPECT_TRUE(
       has(text, "register plug-ins failed: ZEP_KALU2_Ombra_DRX_710 (during PLUGINS_CONNECT_TO_PLUGINS)"))
       << text;

@@ -1,6 +1,10 @@
 // A folder for the files of one test. Tests that run side by side never share one.
 #pragma once
 
+#include <fstream>
+#include <iterator>
+#include <string>
+
 #include "framework/temporary_folder.h"
 
 namespace kt {
@@ -8,5 +12,10 @@ namespace kt {
 struct TestFolder : TemporaryFolder {
   TestFolder() : TemporaryFolder(std::filesystem::temp_directory_path() / "kalu2_test_") {}
 };
+
+inline std::string contentsOf(const std::filesystem::path& file) {
+  std::ifstream in(file, std::ios::binary);
+  return {std::istreambuf_iterator<char>(in), {}};
+}
 
 }  // namespace kt

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 
 #include "framework/test_folder.h"
 #include "runtime/program_runner.h"
@@ -14,10 +13,6 @@ namespace {
 namespace fs = std::filesystem;
 
 struct CommandLineTest : testing::Test {
-  static std::string contents(const fs::path& file) {
-    std::ifstream in(file);
-    return {std::istreambuf_iterator<char>(in), {}};
-  }
   const kt::TestFolder folder;
 };
 
@@ -134,7 +129,7 @@ TEST_F(CommandLineTest, ListsParameters) {
   const ProgramResult toFile = runProgram({"-lo", file, "-C", "ref_clk_frequency=30000000", "missing.elf"});
   EXPECT_EQ(toFile.status, 0);
   EXPECT_EQ(toFile.output + toFile.errors, "");
-  EXPECT_EQ(contents(file), text.output);
+  EXPECT_EQ(kt::contentsOf(file), text.output);
 }
 
 TEST_F(CommandLineTest, StopsAtItsLimits) {

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "framework/test_folder.h"
@@ -41,12 +40,6 @@ struct UartBench : DeviceBench {
   std::string typed;
   int quits = 0;
 };
-
-std::string contentsOf(const std::string& path) {
-  std::ostringstream text;
-  text << std::ifstream(path, std::ios::binary).rdbuf();
-  return text.str();
-}
 
 TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   UartBench uart;
@@ -194,20 +187,20 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   uart.print("\4");
   EXPECT_EQ(uart.quits, 2);
   uart.device->terminate();
-  EXPECT_EQ(contentsOf(out), "name? <NUL>aaabaab\4");
+  EXPECT_EQ(kt::contentsOf(out), "name? <NUL>aaabaab\4");
   for (int start = 0; start < 2; ++start) {
     uart.device->reset(0);
     uart.write(Control, 3);
     uart.print("again");
     uart.passCharacters(100);
   }
-  EXPECT_EQ(contentsOf(out), "again") << "a reset starts the file anew";
+  EXPECT_EQ(kt::contentsOf(out), "again") << "a reset starts the file anew";
   uart.print("!");
   uart.device->control().idle();
-  EXPECT_EQ(contentsOf(out), "again!") << "somebody has stopped the simulation and looks";
+  EXPECT_EQ(kt::contentsOf(out), "again!") << "somebody has stopped the simulation and looks";
   uart.print("!");
   uart.write(Control, 0);
-  EXPECT_EQ(contentsOf(out), "again!!") << "a port that is switched off keeps nothing back";
+  EXPECT_EQ(kt::contentsOf(out), "again!!") << "a port that is switched off keeps nothing back";
 }
 
 TEST(TALAX_UART, portsCanShareAnOutputFile) {
@@ -219,7 +212,7 @@ TEST(TALAX_UART, portsCanShareAnOutputFile) {
     uart->print("ab");
     uart->write(Control, 0);
   }
-  EXPECT_EQ(contentsOf(out), "ababab");
+  EXPECT_EQ(kt::contentsOf(out), "ababab");
 }
 
 TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
@@ -253,7 +246,7 @@ TEST(TALAX_UART, saysThatAPipeNeedsAReader) {
   std::thread reader([&] {
     struct stat said {};
     while (fstat(STDOUT_FILENO, &said) == 0 && said.st_size == 0) std::this_thread::yield();
-    got = contentsOf(out);
+    got = kt::contentsOf(out);
   });
   UartBench uart({{"out_file", out}});
   uart.write(Control, 1);
