@@ -185,9 +185,12 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80);
   EXPECT_EQ(ethernet.readReceived(1)[0], 0);
 
-  ethernet.select(0);
-  ethernet.write16(4, 1 << 8);  // the receiver is on
-  ethernet.select(2);
+  const auto setReceiver = [&](bool isOn) {
+    ethernet.select(0);
+    ethernet.write16(4, isOn << 8);
+    ethernet.select(2);
+  };
+  setReceiver(true);
   for (int i = 0; i < 5000; ++i) ethernet.arrive(frameOf(1000));
   ethernet.write16(Command, Allocate);
   EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
@@ -195,6 +198,14 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   for (; ethernet.read8(ReceivedPacket) != 0x80; ++received) ethernet.write16(Command, RemoveAndRelease);
   EXPECT_GT(received, 2000) << "what finds no room waits for it";
   EXPECT_LT(received, 2200) << "but not without end";
+  for (const bool isOn : {true, false}) {
+    setReceiver(isOn);
+    for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1000));
+  }
+  setReceiver(true);
+  for (received = 0; ethernet.read8(ReceivedPacket) != 0x80; ++received)
+    ethernet.write16(Command, RemoveAndRelease);
+  EXPECT_LT(received, 10) << "none waits for a receiver that is off";
   for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
   ethernet.write16(Command, Reset);
   ethernet.arrive(frameOf(2100));
