@@ -1,5 +1,5 @@
-// Gets an address, pings its gateway, and talks to a server of the host at the port that somebody types on
-// the first serial port.
+// Gets an address, pings its gateway, and talks to the server whose address and port somebody types on the
+// first serial port: 192.168.1.20:8000, for example. The host itself answers at its own address.
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -8,7 +8,6 @@
 #include "ethernet.h"
 
 #define BROADCAST 0xffffffffu
-#define LOCALHOST 0x7f000001u
 enum { ICMP = 1, TCP = 6, UDP = 17 };
 enum { FIN = 1, SYN = 2, RST = 4, PSH = 8, ACK = 16 };
 
@@ -100,7 +99,7 @@ static int ping(uint32_t address) {
   return payload[0] == 0;
 }
 
-static uint32_t sequence, expected;
+static uint32_t sequence, expected, server;
 static uint16_t port;
 
 static void send_segment(int flags, const char* text) {
@@ -111,10 +110,9 @@ static void send_segment(int flags, const char* text) {
   put(payload + 12, 0x50000000u | flags << 16 | 1460, 4);
   put(payload + 16, 0, 4);
   memcpy(payload + 20, text, size - 20);
-  const uint32_t ends =
-      (own_address >> 16) + (own_address & 0xffff) + (LOCALHOST >> 16) + (LOCALHOST & 0xffff);
+  const uint32_t ends = (own_address >> 16) + (own_address & 0xffff) + (server >> 16) + (server & 0xffff);
   put(payload + 16, checksum(payload, size, ends + TCP + size), 2);
-  send_packet(LOCALHOST, TCP, size);
+  send_packet(server, TCP, size);
   sequence += size - 20 + (flags & (SYN | FIN) ? 1 : 0);
 }
 
@@ -145,7 +143,14 @@ int main(void) {
          own_address >> 8 & 255, own_address & 255);
   introduce();
   printf("The gateway %s\n", ping(gateway) ? "answers" : "is silent");
-  puts("The first serial port waits for the port number of a server on the host");
-  for (char digit; (digit = uart_get(UART(0))) >= '0';) port = (uint16_t)(10 * port + digit - '0');
+  puts("The first serial port waits for the address and port of a server");
+  for (char typed; (typed = uart_get(UART(0))) >= '.';) {
+    if (typed >= '0' && typed <= '9') {
+      port = (uint16_t)(10 * port + typed - '0');
+    } else {  // what came before was a part of the address
+      server = server << 8 | port;
+      port = 0;
+    }
+  }
   return talk("Hello, server\n") ? 0 : 1;
 }

@@ -11,9 +11,11 @@
 namespace {
 
 TEST(Network, ATargetProgramGetsAnAddressAndTalksToAServerOfTheHost) {
+  const uint32_t host = kt::hostAddress();
+  if (!host) GTEST_SKIP() << "this host has no network";
   std::string heard;
   kt::SocketLoop loop("server");
-  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&heard](auto connection) {
+  const uint16_t port = loop.listen(0, 0, host, [&heard](auto connection) {
     connection->onData = [&heard, self = connection.get()] {
       heard += self->input;
       self->input.clear();
@@ -33,9 +35,9 @@ TEST(Network, ATargetProgramGetsAnAddressAndTalksToAServerOfTheHost) {
         const size_t place = output.find(listens);
         if (person.joinable() || place == output.npos || output.find("gateway") == output.npos) return;
         const int terminal = std::atoi(output.c_str() + place + listens.size());
-        person = std::thread([terminal, port] {
+        person = std::thread([terminal, host, port] {
           kt::SocketTestClient socket(static_cast<uint16_t>(terminal));
-          socket.send(std::to_string(port) + "\n");
+          socket.send(inet_ntoa({htonl(host)}) + (":" + std::to_string(port)) + "\n");
           socket.receiveAll();
         });
       });
@@ -43,7 +45,7 @@ TEST(Network, ATargetProgramGetsAnAddressAndTalksToAServerOfTheHost) {
   EXPECT_EQ(result.status, 0) << result.errors;
   EXPECT_EQ(heard, "Hello, server\n");
   EXPECT_NE(result.output.find("My address is 172.20.51.1\nThe gateway answers\n"
-                               "The first serial port waits for the port number of a server on the host\n"
+                               "The first serial port waits for the address and port of a server\n"
                                "Hello, board\n"),
             std::string::npos)
       << result.output;

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 
@@ -11,6 +13,19 @@
 #include "framework/file_descriptor.h"
 
 namespace kt {
+
+/// Where other machines find this host; 0 if it has no network.
+inline uint32_t hostAddress() {
+  ifaddrs* all = nullptr;
+  getifaddrs(&all);
+  uint32_t address = 0;
+  for (const ifaddrs* one = all; one && !address; one = one->ifa_next) {
+    if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET && !(one->ifa_flags & IFF_LOOPBACK))
+      address = ntohl(reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr.s_addr);
+  }
+  freeifaddrs(all);
+  return address;
+}
 
 class SocketTestClient {
  public:

@@ -1,5 +1,7 @@
 #include "host/network/ipv4.h"
 
+#include <netinet/in.h>
+
 #include <algorithm>
 
 #include "host/network/stack.h"
@@ -33,8 +35,10 @@ IPv4::IPv4(Stack& stack, Subnet subnet, std::vector<Address> nameServers)
 
 Place IPv4::classify(Address address) const {
   if (address == ~Address{0} || address == subnet_.broadcast()) return Place::Everyone;
-  if ((address & subnet_.mask()) != subnet_.network) return Place::Remote;
-  return address >= firstOfOurs_ ? Place::Ours : Place::Target;
+  if ((address & subnet_.mask()) == subnet_.network)
+    return address >= firstOfOurs_ ? Place::Ours : Place::Target;
+  // The host would take these for itself, and let the target in where only its own users may go.
+  return address >> 24 == 0 || address >> 24 == IN_LOOPBACKNET ? Place::None : Place::Remote;
 }
 
 Address IPv4::nameServer(Address alias) const {

@@ -14,8 +14,8 @@ class Stack;
 
 enum class Protocol : uint8_t { ICMP = 1, TCP = 6, UDP = 17 };
 
-/// Where an address belongs.
-enum class Place { Remote, Everyone, Ours, Target };
+/// Where an address belongs. Those of no place mean something only within a machine.
+enum class Place { Remote, Everyone, Ours, Target, None };
 
 /// The addresses of the virtual subnet. The target's come first, ours are at the end.
 struct Subnet {

@@ -28,7 +28,8 @@ namespace {
 
 using namespace UserNetProxy;
 
-constexpr Address kTarget = 0xAC143301, kGateway = 0xAC1433FE, kLocalhost = 0x7F000001, kRemote = 0xCB007101;
+constexpr Address kTarget = 0xAC143301, kGateway = 0xAC1433FE, kRemote = 0xCB007101;
+const Address kHost = kt::hostAddress();
 constexpr MacAddress kTargetMac{2, 4, 6, 8, 10, 12};
 constexpr uint8_t kEveryone[6] = {255, 255, 255, 255, 255, 255};
 
@@ -42,6 +43,9 @@ struct Packet {
 };
 
 struct NetworkTest : testing::Test {
+  void SetUp() override {
+    if (!kHost) GTEST_SKIP() << "this host has no network";
+  }
   NetworkTest() {
     bridge = HostBridgeComponent::type().instantiate("top.bridge", nullptr, {{"userNetworking", "1"}});
     eth.connectTo(*bridge->lookupPort("eth"));
@@ -179,7 +183,7 @@ TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
   EXPECT_EQ(total, 4000u);
 }
 
-/// The network of a host whose name server is 127.0.0.2, without a list of domains.
+/// The network of a host with two name servers, the first of which only the host itself reaches.
 struct NetworkWithNameServer final : VEPBackend {
   using VEPBackend::VEPBackend;
   ~NetworkWithNameServer() override { stop(); }
@@ -188,7 +192,7 @@ struct NetworkWithNameServer final : VEPBackend {
     return true;
   }
   void onStart() override {
-    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002}, {}}, "", 0,
+    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002, kHost}, {}}, "", 0,
                   [this](Bytes frame) { toTarget_.push(frame); });
   }
   std::optional<Stack> stack;
@@ -241,14 +245,15 @@ TEST(UserNet, KeepsNoAddressOfTheTargetsForNameServers) {
 
 TEST_F(NetworkTest, RelaysDatagrams) {
   kt::FileDescriptor peer(socket(AF_INET, SOCK_DGRAM, 0));
-  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
   socklen_t size = sizeof address;
   ASSERT_EQ(bind(peer.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
   getsockname(peer.get(), reinterpret_cast<sockaddr*>(&address), &size);
   const uint16_t port = ntohs(address.sin_port);
 
-  sendPacket(kGateway, Protocol::UDP, datagram(1000, port, bytesOf("lost")));
-  sendPacket(kLocalhost, Protocol::UDP, datagram(1000, port, bytesOf("question")));
+  for (const Address nowhere : {kGateway, Address{INADDR_LOOPBACK}, Address{INADDR_ANY}})
+    sendPacket(nowhere, Protocol::UDP, datagram(1000, port, bytesOf("lost")));
+  sendPacket(kHost, Protocol::UDP, datagram(1000, port, bytesOf("question")));
   char question[100];
   const ssize_t length =
       recvfrom(peer.get(), question, sizeof question, 0, reinterpret_cast<sockaddr*>(&address), &size);
@@ -257,7 +262,7 @@ TEST_F(NetworkTest, RelaysDatagrams) {
   EXPECT_EQ(nextFrame().size(), 42u) << "first asks where the target is";
   introduce();
   const Packet answer = nextPacket();
-  EXPECT_EQ(answer.source, kLocalhost);
+  EXPECT_EQ(answer.source, kHost);
   EXPECT_EQ(IPv4::checksum(answer.source, answer.destination, Protocol::UDP, answer.payload), 0);
   Cursor cursor(answer.payload);
   EXPECT_EQ(cursor.u16(), port);
@@ -290,8 +295,8 @@ struct DatagramEcho {
 };
 
 TEST_F(NetworkTest, AnswersComeFromWhereTheTargetAsked) {
-  DatagramEcho nameServer(0x7F000002, 53), other(kLocalhost, 0);
-  if (!nameServer.isThere) GTEST_SKIP() << "not allowed to listen on port 53, or it's taken";
+  DatagramEcho first(0x7F000002, 53), second(kHost, 53), other(kHost, 0);
+  if (!first.isThere || !second.isThere) GTEST_SKIP() << "not allowed to listen on port 53, or it's taken";
   NetworkWithNameServer network(*bridge,
                                 [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); });
   network.start();
@@ -301,7 +306,7 @@ TEST_F(NetworkTest, AnswersComeFromWhereTheTargetAsked) {
     DatagramEcho& server;
     Address asked;
   } questions[] = {
-      {other, kLocalhost}, {nameServer, kGateway}, {other, kLocalhost}, {nameServer, 0x7F000002}};
+      {other, kHost}, {first, kGateway}, {other, kHost}, {second, kGateway - 2}, {second, kHost}};
   for (const auto& [server, asked] : questions) {
     sendPacket(asked, Protocol::UDP, datagram(1000, server.port, bytesOf("?")));
     server.serve();
@@ -315,10 +320,10 @@ TEST_F(NetworkTest, EndsTheLongestIdleFlowForANewOne) {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
   };
   introduce();
-  DatagramEcho server(kLocalhost, 0);
+  DatagramEcho server(kHost, 0);
   const auto before = openFiles();
   for (uint16_t port = 1000; port < 1500; ++port) {
-    sendPacket(kLocalhost, Protocol::UDP, datagram(port, server.port, bytesOf("?")));
+    sendPacket(kHost, Protocol::UDP, datagram(port, server.port, bytesOf("?")));
     server.serve();
     ASSERT_EQ(nextPacket().payload.size(), 9u) << port;
   }
@@ -387,7 +392,7 @@ struct Connection {
 /// A server of the host that sends everything back, and ends a connection after "end".
 struct EchoServer {
   kt::SocketLoop loop{"echo"};
-  uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [](auto connection) {
+  uint16_t port = loop.listen(0, 0, kHost, [](auto connection) {
     connection->onData = [self = connection.get()] {
       self->send(self->input);
       if (self->input.ends_with("end")) self->close();
@@ -399,7 +404,7 @@ struct EchoServer {
 TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
   introduce();
   EchoServer server;
-  Connection connection{*this, kLocalhost, server.port};
+  Connection connection{*this, kHost, server.port};
   connection.open();
   connection.send(Segment::ACK | Segment::PSH, "hello");
   while (connection.received != "hello") ASSERT_TRUE(connection.receive());
@@ -416,7 +421,7 @@ TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
   connection.send(Segment::ACK | Segment::FIN);
   while (connection.acknowledged != connection.sequence) ASSERT_TRUE(connection.receive());
 
-  Connection again{*this, kLocalhost, server.port};
+  Connection again{*this, kHost, server.port};
   again.open();
 }
 
@@ -425,11 +430,11 @@ TEST_F(NetworkTest, HoldsTheHostBackUntilTheTargetHasRoom) {
   kt::SocketLoop loop("server");
   std::string all;
   for (int i = 0; i < 40'000; ++i) all += std::to_string(i % 10000 + 10000);
-  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&all](auto connection) {
+  const uint16_t port = loop.listen(0, 0, kHost, [&all](auto connection) {
     connection->send(all);
     connection->close();
   });
-  Connection connection{*this, kLocalhost, port};
+  Connection connection{*this, kHost, port};
   connection.window = 500;
   connection.open();
   bool closed = false;
@@ -453,11 +458,11 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
   introduce();
   kt::SocketLoop loop("server");
   std::promise<std::shared_ptr<kt::SocketConnection>> accepted;
-  const uint16_t port = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [&accepted](auto connection) {
+  const uint16_t port = loop.listen(0, 0, kHost, [&accepted](auto connection) {
     connection->send(std::string(4'000'000, 'x'));
     accepted.set_value(connection);
   });
-  Connection connection{*this, kLocalhost, port};
+  Connection connection{*this, kHost, port};
   connection.open();
   while (connection.received.empty()) ASSERT_TRUE(connection.receive());
   nextFrame(std::chrono::milliseconds(200));
@@ -475,8 +480,7 @@ struct SlowServer {
   SlowServer() {
     const int buffer = 1;
     setsockopt(listener.get(), SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
-    sockaddr_in address{
-        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kLocalhost)}, .sin_zero = {}};
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(kHost)}, .sin_zero = {}};
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(listen(listener.get(), 1), 0);
@@ -504,7 +508,7 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
   constexpr size_t kAll = 32'000;
   for (const bool closes : {true, false}) {
     SlowServer server;
-    Connection connection{*this, kLocalhost, server.port};
+    Connection connection{*this, kHost, server.port};
     connection.open();
     connection.sendConfirmed(kAll);
     if (closes) {
@@ -527,7 +531,7 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
 TEST_F(NetworkTest, StartsAnewWithoutWaitingForAServerThatReadsNothing) {
   introduce();
   SlowServer server;
-  Connection connection{*this, kLocalhost, server.port};
+  Connection connection{*this, kHost, server.port};
   connection.open();
   connection.sendConfirmed(32'000);
   const auto start = std::chrono::steady_clock::now();
@@ -542,14 +546,18 @@ TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
     EchoServer server;
     freePort = server.port;
   }
-  for (const auto& [remote, port] : {std::pair(kLocalhost, freePort), std::pair(kGateway, uint16_t{80})}) {
+  kt::SocketLoop loop("server");
+  const uint16_t ownPort = loop.listen(0, 0, kt::SocketLoop::Reach::ThisHost, [](auto) {});
+  const std::pair<Address, uint16_t> places[] = {
+      {kHost, freePort}, {kGateway, 80}, {INADDR_LOOPBACK, ownPort}, {INADDR_ANY, ownPort}};
+  for (const auto& [remote, port] : places) {
     Connection connection{*this, remote, port};
     connection.send(Segment::SYN);
     ASSERT_TRUE(connection.receive());
     EXPECT_EQ(connection.flags, Segment::RST | Segment::ACK);
     EXPECT_EQ(connection.acknowledged, connection.sequence);
   }
-  Connection unknown{*this, kLocalhost, 80};
+  Connection unknown{*this, kHost, 80};
   unknown.send(Segment::RST);
   unknown.window = 1;
   EXPECT_TRUE(isSilent());
@@ -610,7 +618,7 @@ TEST_F(NetworkTest, LeavesToTheControllerWhatItOffers) {
   set(1, 2);  // starts anew
   introduce();
   EchoServer server;
-  Connection connection{*this, kLocalhost, server.port};
+  Connection connection{*this, kHost, server.port};
   connection.send(Segment::SYN);
   const Packet answer = nextPacket();
   ASSERT_EQ(answer.payload.size(), 28u);
@@ -756,13 +764,13 @@ TEST_F(NetworkTest, SurvivesAnyFrame) {
       payload[3] = static_cast<uint8_t>(server.port);
       payload[12] = static_cast<uint8_t>(random() % 3 ? 0x60 : payload[12]);
       payload[16] = payload[17] = 0;
-      const uint16_t sum = IPv4::checksum(kTarget, kLocalhost, protocol, payload);
+      const uint16_t sum = IPv4::checksum(kTarget, kHost, protocol, payload);
       payload[16] = static_cast<uint8_t>(sum >> 8);
       payload[17] = static_cast<uint8_t>(sum);
     }
     const uint16_t fragment = random() % 8 ? 0 : static_cast<uint16_t>(random() >> 4);
     const PacketBuffer packet =
-        ipv4(protocol == Protocol::TCP ? kLocalhost : kGateway, protocol, payload, fragment);
+        ipv4(protocol == Protocol::TCP ? kHost : kGateway, protocol, payload, fragment);
     std::vector<uint8_t> frame(Bytes(packet).begin(), Bytes(packet).end());
     if (random() % 16 == 0) frame.resize(random() % frame.size());
     send(random() % 16 ? 0x0800 : 0x0806, frame);

@@ -14,8 +14,6 @@ using namespace UserNetProxy;
 
 namespace {
 
-constexpr Address kLocalhost = INADDR_LOOPBACK;
-
 std::optional<Address> parseAddress(const std::string& text) {
   in_addr address;
   if (inet_pton(AF_INET, text.c_str(), &address) != 1) return {};
@@ -134,8 +132,8 @@ void UserNet::forwardPorts() {
 uint16_t UserNet::listen(Address host, uint16_t port, Address target, uint16_t targetPort) {
   const auto accepted = [this, target, targetPort](Address peer, uint16_t peerPort,
                                                    kt::FileDescriptor client) {
-    // The target would take the host's own address for its own.
-    if (peer == kLocalhost) peer = stack_->ipv4.subnet().hostAlias();
+    // The target would take these addresses for its own.
+    if (peer >> 24 == IN_LOOPBACKNET) peer = stack_->ipv4.subnet().hostAlias();
     stack_->tcp.accept({target, peer, targetPort, peerPort}, std::move(client));
   };
   constexpr int kAttempts = 100;
