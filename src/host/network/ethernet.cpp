@@ -10,6 +10,14 @@ namespace {
 
 constexpr MacAddress kOurs{0x0A, 0x3C, 0x51, 0xEF, 0xFF, 0xFF};
 constexpr MacAddress kEveryone{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+constexpr size_t kMostAddresses = 256;  // what a target can make us remember
+
+/// What belongs to an address, perhaps in the place of another one.
+template <class Value>
+Value& valueFor(Address address, std::map<Address, Value>& values) {
+  if (values.size() == kMostAddresses && !values.contains(address)) values.erase(values.begin());
+  return values[address];
+}
 
 MacAddress readMac(Cursor& packet) {
   MacAddress address;
@@ -42,7 +50,7 @@ void Ethernet::inputARP(Cursor packet) {
   const Address sender = packet.u32();
   readMac(packet);
   const Address target = packet.u32();
-  known_[sender] = senderMac;
+  valueFor(sender, known_) = senderMac;
   const Place place = stack_.ipv4.classify(target);
   if (operation == Request && (place == Place::Remote || place == Place::Ours)) {
     sendARP(Reply, target, senderMac, sender);
@@ -62,7 +70,7 @@ void Ethernet::sendIPv4(Address sender, Address destination, Bytes packet) {
   if (stack_.ipv4.classify(destination) == Place::Everyone) return send(kEveryone, IPv4, packet);
   const auto known = known_.find(destination);
   if (known == known_.end()) {
-    waiting_[destination].assign(packet.begin(), packet.end());
+    valueFor(destination, waiting_).assign(packet.begin(), packet.end());
     return sendARP(Request, sender, kEveryone, destination);
   }
   send(known->second, IPv4, packet);

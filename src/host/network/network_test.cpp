@@ -166,6 +166,23 @@ TEST_F(NetworkTest, AnswersPingsAndTellsOfProblems) {
   EXPECT_TRUE(isSilent()) << "no message about a message";
 }
 
+TEST_F(NetworkTest, KeepsFewPacketsForATargetThatClaimsAnyAddress) {
+  constexpr uint32_t kClaims = 1000;
+  for (uint32_t i = 0; i < kClaims; ++i) {
+    send(0x0800, ipv4(kGateway, Protocol::ICMP, ping("?"), 0, 64, kRemote + i));
+    ASSERT_EQ(nextFrame().size(), 42u) << "asks where that is";
+  }
+  uint32_t kept = 0;
+  for (uint32_t i = 0; i < kClaims; ++i) {
+    PacketBuffer answer;
+    answer.u16(1).u16(0x0800).u16(0x0604).u16(2).append(kTargetMac).u32(kRemote + i).zeros(10);
+    send(0x0806, answer);
+  }
+  while (!nextFrame(std::chrono::milliseconds(100)).empty()) ++kept;
+  EXPECT_GT(kept, 100u);
+  EXPECT_LT(kept, 300u);
+}
+
 TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
   introduce();
   const std::string data(4000 - 8, 'x');
