@@ -147,6 +147,7 @@ TEST(Plugins, FailByThemselves) {
     const auto result = run({"--plugin", plugin, "-C", kIdle, "--simlimit", "0.001"});
     EXPECT_TRUE(has(result.errors, " plugin \"" + plugin + "\":\n")) << result.errors;
     EXPECT_TRUE(has(result.errors, complaint)) << result.errors;
+    EXPECT_FALSE(has(result.errors, "When running")) << result.errors;
     EXPECT_EQ(result.status, 1) << complaint;
   }
   unsetenv("FAULT");

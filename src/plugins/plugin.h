@@ -59,7 +59,7 @@ class GenericPlugin : public QTR::v1::PluginInstance {
  protected:
   /// The parameters have their values, and the platform's components exist but haven't run.
   virtual void attachToSimulation() = 0;
-  /// Nothing happens any more; the components still exist.
+  /// Nothing happens any more; the components still exist. Doesn't come after a failed attachment.
   virtual void simulationEnded() {}
 
   /// Shows the plug-in's parameters to debuggers, who may change those with Change::AtRunTime. Registers can
@@ -109,17 +109,19 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface* simulation) final {
     simulation_ = simulation;
     attachToSimulation();
+    isAttached_ = true;
     return eslapi::KUMO_STATUS_OK;
   }
   void Release() final {
     const std::unique_ptr<GenericPlugin> self(this);
     subscriptions_.clear();
     if (failure_) std::rethrow_exception(failure_);
-    simulationEnded();
+    if (isAttached_) simulationEnded();
   }
 
   std::string name_;
   eslapi::KUInterface* simulation_ = nullptr;
+  bool isAttached_ = false;
   std::vector<TraceSubscription> subscriptions_;
   std::exception_ptr failure_;
 };

@@ -29,7 +29,10 @@ struct Faulty final : kt::GenericPlugin {
     for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
       listen(*source, {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
   }
-  void simulationEnded() override { failAt("end"); }
+  void simulationEnded() override {
+    failAt("attachment");
+    failAt("end");
+  }
   bool IsPhaseSupported(QTR::PluginPhase phase) override {
     return phase != QTR::PluginPhase::RegisterInstances;
   }
