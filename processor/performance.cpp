@@ -70,8 +70,12 @@ InstructionCache::~InstructionCache() {
 void InstructionCache::fetched(const Core::Fetch& fetch) {
   const bool jumped = fetch.lengthBefore == 0 && fetch.address != last_.address + last_.length;
   if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
+  const uint64_t instructions = refined_.core.instructions();
+  const uint64_t ran = instructions - std::exchange(instructions_, instructions);
+  constexpr uint64_t mostInLine = CacheTags::kLineSize / 2;  // more have come with a checkpoint
   if (last_.length)
-    handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false, 0);
+    handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false,
+                               ran <= mostInLine ? static_cast<uint32_t>(ran) : 0);
   if (tags_.use(fetch.address)) refined_.lines.fire(fetch.address, Cache::Instructions, Reason::Miss);
   last_ = fetch;
 }

@@ -71,6 +71,7 @@ class InstructionCache final : kt::InstPrefetchFetchInterface {
   const std::unique_ptr<kt::InstPrefetchPluginInterface> plugin_;
   kt::InstPrefetchHandlerInterface* handler_;
   Core::Fetch last_{};
+  uint64_t instructions_ = 0;  // that had run at the last fetch
 };
 
 /// Stands in the simulation under the name of the interface `I`, and makes a `Use` of the first plug-in of

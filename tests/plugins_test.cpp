@@ -68,6 +68,19 @@ TEST(Plugins, CountWhatAllProcessorsDo) {
       << result.output;
 }
 
+TEST(Plugins, TellWhereAProgramSpendsItsInstructions) {
+  const auto result = run({"--plugin", kFolder + "profile.so", "--stat", "firmware/atomics.elf"});
+  const auto numberBefore = [&](const std::string& text) {
+    const size_t end = result.output.find(text);
+    return end == std::string::npos
+               ? 0
+               : std::stoul(result.output.substr(result.output.find_last_of("\n ", end - 1)));
+  };
+  const uint64_t all = numberBefore(" Inst)");
+  EXPECT_GT(all, 10000u);
+  EXPECT_LT(all - numberBefore(" instructions, most of them"), 32u) << result.output;
+}
+
 TEST(Plugins, ShowTheirParameters) {
   setenv("QN_PLUGINS", (kFaulty + ";").c_str(), 1);
   const auto result = run({"-l", "-C", "FAULTY.faulty.depth=3"});

@@ -1,9 +1,7 @@
 // What a processor model and the plug-ins that refine its timing and its caches offer each other. The model
 // registers a FactoryPluginInterface for each kind that it can use, as a component with the name of the
-// interface `I`; a plug-in finds it there and hands over what creates its `I`:
-//
-//   using Factories = FactoryPluginInterface<CPIPluginInterface>;
-//   auto* factories = ComponentRegistry::obtain<Factories>(simulation, CPIPluginInterface::name);
+// interface `I`; a plug-in finds it there and hands over what creates its `I`. kt::FactoryPlugin in
+// plugins/factory_plugin.h does so for its authors, and tests/plugins/profile.cpp is an example.
 //
 // All calls come on the simulation thread.
 #pragma once
@@ -28,7 +26,8 @@ class FactoryPluginInterface : public eslapi::KUInterface {
     virtual std::unique_ptr<I> create() = 0;
   };
 
-  /// Takes the creator and the version for which the plug-in was built. False if the model can't use it.
+  /// Takes the creator and the version of the program for which the plug-in was built. False if that is
+  /// another one, or the model has a plug-in of this kind already.
   virtual bool registerFactory(Factory& factory, int32_t major, int32_t minor, int32_t patch) = 0;
 
   eslapi::KUInterface* ObtainInterface(const char* wanted, uint32_t minRevision,
@@ -102,16 +101,17 @@ class InstPrefetchFetchInterface {
   virtual void prefetch(uint64_t address, uint32_t context) = 0;
 };
 
-/// Hears which way the program takes. With its disassembly that is enough for a profile.
+/// Hears which way the program takes, which is enough for a profile.
 class InstPrefetchHandlerInterface {
  public:
   /// Destroys the handler.
   virtual void release() = 0;
-  /// A fetch, and the one that follows it: the codes tell the sizes of both instructions, `taken` whether a
-  /// jump lies between them. The last two are the model's own. Of a run of instructions in one line of the
-  /// cache it may tell only the first.
+  /// A fetch, and a later one: the codes tell the sizes of both instructions, `taken` whether a jump may lie
+  /// between them. Only those are told that begin a line of the cache, or follow a jump, an interrupt or an
+  /// access to a device. Up to `nextAddress`, `count` instructions have run in a row since that of the call
+  /// before: the last of them is the jump, if there was one. `second` is the model's own.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
-                                    bool taken, bool second, uint32_t value) = 0;
+                                    bool taken, bool second, uint32_t count) = 0;
 
  protected:
   virtual ~InstPrefetchHandlerInterface() = default;
