@@ -109,7 +109,8 @@ class InstPrefetchHandlerInterface {
   /// A fetch, and a later one: the codes tell the sizes of both instructions, `taken` whether a jump may lie
   /// between them. Only those are told that begin a line of the cache, or follow a jump, an interrupt or an
   /// access to a device. Up to `nextAddress`, `count` instructions have run in a row since that of the call
-  /// before: the last of them is the jump, if there was one. `second` is the model's own.
+  /// before: the last of them is the jump, if there was one. The count is 0 where a checkpoint has come.
+  /// `second` is the model's own.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
                                     bool taken, bool second, uint32_t count) = 0;
 

@@ -23,7 +23,8 @@
 //   c++ -std=c++20 -O2 -shared -fPIC -Isrc exit_report.cpp -o exit_report.so
 //   kalu2 --plugin exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
 //
-// With debug/sorel/simulation_access.h a plug-in can also offer functions to scripts, as the example in
+// With debug/sorel/simulation_access.h a plug-in can also call the functions that scripts have, such as
+// "simulationTime_get" of instance 0 for the time, and offer them its own, as the example in
 // tests/plugins/sorel_counter.cpp does:
 //
 //   instance.emplace(sorel::findConnection(&components()), "plugin.counter");
@@ -50,7 +51,8 @@
 namespace kt {
 
 /// One instance of a plug-in. Any exception that its functions throw is reported with the name of its library
-/// and makes the program fail; the simulation goes on.
+/// and makes the program fail; the simulation goes on. Those that it offers through Sorel answer their
+/// callers with an error instead.
 class GenericPlugin : public QTR::v1::PluginInstance {
  public:
   /// "TYPE.instance", as in the names of its parameters.
