@@ -11,7 +11,7 @@ namespace {
 
 TEST(Paths, CreatesMissingParents) {
   const TestFolder folder;
-  const std::filesystem::path root = folder.path;
+  const std::filesystem::path root = std::filesystem::absolute(folder.path);
   EXPECT_EQ(createDirectories(root / "a/../b/c"), root / "b/c");
   EXPECT_EQ(createDirectories(root / "b/c"), root / "b/c");
   std::ofstream(root / "file");
