@@ -250,9 +250,9 @@ std::pair<std::string, std::string> splitPrefix(Text text, char separator) {
   return {text.substr(0, place), text.substr(place + 1)};
 }
 
-/// The same, but without a separator there is only the first.
+/// The texts before and behind the last separator. Without one there is only the first.
 std::pair<std::string, std::string> splitSuffix(Text text, char separator) {
-  const size_t place = text.find(separator);
+  const size_t place = text.rfind(separator);
   if (place == std::string::npos) return {text, ""};
   return {text.substr(0, place), text.substr(place + 1)};
 }
@@ -376,8 +376,8 @@ void CommandLine::addStartAddress(Text argument) {
 }
 
 void CommandLine::addParameter(Text argument) {
-  const auto [name, value] = splitSuffix(argument, '=');
-  if (name == argument) {
+  const auto [name, value] = splitPrefix(argument, '=');
+  if (name.empty()) {
     fail(": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.");
   }
   parameters.emplace_back(name, kt::unquote(value));

@@ -70,7 +70,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"-a", "cpu0=/"}, ": '/': application file not found\n"},
       {{endless}, ": '" + endless + "': File name too long\n"},
       {{"-s", endless}, ": '" + endless + "': The input argument provided is not a directory\n"},
-      {{"--data", "f.bin@0x1000"}, ": 'f.bin': data file not found\n"},
+      {{"--data", "/home/me@here/f.bin@0x1000"}, ": '/home/me@here/f.bin': data file not found\n"},
       {{"-l", "-o", "/missing/file"}, ": --output: cannot open file for writing '/missing/file'\n"},
   };
   for (const auto& [arguments, error] : valueErrors) {
