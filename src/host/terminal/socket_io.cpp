@@ -17,6 +17,7 @@ constexpr size_t kInputSize = 16384;
 // the target prints.
 constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
+constexpr auto kMostTimeToLeave = 20ms;
 
 constexpr char kIac = '\xFF';                  // begins every telnet command
 constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last of those that have an option
@@ -96,7 +97,13 @@ void SocketIO::connect(const Client& client) {
     sendOutput();
     takeInput();
   };
-  reader_ = Reader::Here;
+  // Who only wants to know whether somebody listens, as `nc -z` does, leaves at once.
+  reader_ = stopping_ ? Reader::Here : Reader::New;
+  loop_.after(kMostTimeToLeave, [this, came = std::weak_ptr(client)] {
+    if (!client_ || client_ != came.lock()) return;
+    if (reader_ == Reader::New) reader_ = Reader::Here;
+    sendOutput();
+  });
   request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
   typed_ = 0;
   answered_ = {};
@@ -181,7 +188,7 @@ void SocketIO::closeAfterAnswer(int mostSeconds) {
 void SocketIO::lookForReader() {
   if (reader_ != Reader::Unknown || client_->trySend(transmitted_.peek().substr(0, 1)) == 0) return;
   reader_ = Reader::Asked;
-  loop_.after(20ms, [this, asked = std::weak_ptr(client_)] {
+  loop_.after(kMostTimeToLeave, [this, asked = std::weak_ptr(client_)] {
     if (!client_ || client_ != asked.lock()) return;
     reader_ = Reader::Here;
     transmitted_.skip(1);

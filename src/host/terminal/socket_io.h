@@ -67,7 +67,7 @@ class SocketIO {
 
   // The loop's own.
   Client client_;
-  enum class Reader { Here, Unknown, Asked } reader_ = Reader::Here;  // of a client that says no more
+  enum class Reader { New, Here, Unknown, Asked } reader_ = Reader::Here;  // unknown when it says no more
   std::string left_;                // what the last client sent and the target hasn't read yet
   size_t request_ = 0;              // the telnet request that waits for its answer
   std::array<bool, 5> answered_{};  // which of them the client has answered

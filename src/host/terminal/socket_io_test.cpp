@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <latch>
 #include <optional>
 #include <thread>
 
@@ -72,6 +73,28 @@ TEST(SocketIO, keepsTheNewestBytesForTheNextClient) {
   SocketTestClient client(line.getPort());
   EXPECT_EQ(client.receive(16383), std::string(16383, '+'));
   EXPECT_TRUE(line.isClearToSend());
+}
+
+TEST(SocketIO, keepsItsOutputFromThoseWhoOnlyLookWhetherItListens) {
+  SocketIO line(raw);
+  transmit(line, "login: ");
+  std::latch hasLeft(1);  // however busy the host is
+  line.loop().post([&] { hasLeft.wait(); });
+  { SocketTestClient look(line.getPort()); }
+  hasLeft.count_down();
+  std::this_thread::sleep_for(50ms);
+  SocketTestClient client(line.getPort());
+  EXPECT_EQ(client.receive(7), "login: ");
+}
+
+TEST(SocketIO, tellsTheEndToThoseWhoComeJustBefore) {
+  for (int i = 0; i < 20; ++i) {
+    std::optional<SocketIO> line(raw);
+    transmit(*line, "the end");
+    SocketTestClient client(line->getPort());
+    line.reset();
+    EXPECT_EQ(client.receiveAll(), "the end");
+  }
 }
 
 TEST(SocketIO, tenMegabytesArriveWholeThoughTheClientStartsToReadLate) {
