@@ -20,6 +20,9 @@
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait for ever
 #define UART_TRANSMIT_INTERRUPT 4u
+
+// What isn't read yet waits on the host. A handler whose buffer is full leaves it there and switches this off
+// until there is room. An XOFF would come too late: senders are far ahead of the line.
 #define UART_RECEIVE_INTERRUPT 8u
 
 static inline void uart_put(uint32_t uart, char character) {
