@@ -5,17 +5,18 @@
 #include "board.h"
 
 static const uint32_t period = CORE_CLOCK / 1000;
+static uint64_t next;
 static volatile int wakeUps;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
   report_exceptions();
-  set_timer(time_now() + period);
+  set_timer(next += period);  // counted from now, each handler's delay would add up
   ++wakeUps;
 }
 
 int main(void) {
-  const uint64_t start = time_now();
-  set_timer(start + period);
+  const uint64_t start = next = time_now();
+  set_timer(next += period);
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   SET_CSR(mstatus, INTERRUPTS_ON);
   SLEEP_UNTIL(wakeUps >= 10);
