@@ -146,7 +146,8 @@ static inline void enable_interrupt(int line) {
 #define SET_CSR(name, bits) __asm__ volatile("csrs " #name ", %0" ::"rK"(bits) : "memory")
 #define CLEAR_CSR(name, bits) __asm__ volatile("csrc " #name ", %0" ::"rK"(bits) : "memory")
 
-// Bits of mie and mip, and of mstatus.
+// Bits of mie and mip, and of mstatus. A handler of several interrupts finds the number of its bit in mcause,
+// beside the highest one: 0x80000007 is the timer.
 #define SOFTWARE_INTERRUPT_BIT (1u << 3)
 #define TIMER_INTERRUPT_BIT (1u << 7)
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
