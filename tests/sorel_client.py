@@ -5,14 +5,14 @@ import sys
 
 
 class Sorel:
-    """Calls the functions of everything that the simulation consists of."""
+    """Calls the functions of everything that the simulation consists of. Each thread needs a client of its own."""
 
     def __init__(self, port=7100):
         with socket.create_connection(("localhost", port)) as connection:
             self.stream = connection.makefile("rwb")
         self.stream.write(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
         self.stream.flush()
-        while self.stream.readline() != b"\r\n":
+        while self.stream.readline().strip():
             pass
         self.own_id, self.calls, self.answers, self.events = 0, 0, {}, []
         self.functions = {}  # by name: what others can call here, while call() or event() waits
@@ -39,17 +39,20 @@ class Sorel:
     def serve(self, request):
         name, arguments, answer = request["method"], request["params"], {"result": None}
         arguments.pop("instId", None)  # that is this client
-        if name in self.functions:
-            try:
+        try:
+            if name in self.functions:
                 answer = {"result": self.functions[name](**arguments)}
-            except Exception as error:
-                answer = {"error": {"code": 0xEF00, "message": repr(error)}}
-        elif name.startswith("ec_"):
-            self.events.append(arguments)
-        else:
-            answer = {"error": {"code": 0xE110, "message": f"This client has no function {name}."}}
-        if "id" in request:
-            self.send(id=request["id"], **answer)
+            elif name.startswith("ec_"):
+                self.events.append(arguments)
+            else:
+                answer = {"error": {"code": 0xE110, "message": f"This client has no function {name}."}}
+        except Exception as error:
+            answer = {"error": {"code": 0xEF00, "message": repr(error)}}
+            if name.startswith("ec_"):  # who sends events doesn't mind, but tests check what they hear
+                raise
+        finally:
+            if "id" in request:
+                self.send(id=request["id"], **answer)
 
     def call(self, instance, function, **arguments):
         """The function's result. Events that come first are kept."""

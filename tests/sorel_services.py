@@ -58,13 +58,21 @@ assert call("memory_read", spaceId=1, address=0x38000000, byteWidth=1, count=7)[
 assert "is no ELF file" in refused("image_loadFile", path=__file__)
 assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions", ""]
 
-# Who is told of a change can look at it at once, while the call that made it still waits.
-seen = []
-sorel.functions["ec_SOREL_STATE_CHANGED"] = lambda **_: seen.append(
-    call("memory_read", spaceId=0, address=0x38000000, byteWidth=1, count=1)["data"])
+# Who is told of a change can look at it at once, while the call that made it waits. What fails there fails the call.
+place, seen = {"spaceId": 0, "address": 0x38000000, "byteWidth": 1, "count": 1}, []
+
+
+def look(**_):
+    seen.extend(call("memory_read", **place)["data"])
+    if seen != [5]:
+        raise RuntimeError("not what was expected")
+
+
+sorel.functions["ec_SOREL_STATE_CHANGED"] = look
 listen(cpu, "SOREL_STATE_CHANGED")
-call("memory_write", spaceId=0, address=0x38000000, byteWidth=1, count=1, data=[5])
-assert seen == [[5]]
+call("memory_write", data=[5], **place)
+assert seen == [5] and refused("memory_write", data=[6], **place) == "not what was expected"
+sorel.functions["ec_SOREL_STATE_CHANGED"] = lambda **_: None
 
 # Three steps, and what comes next.
 listen(1, "SOREL_SIMULATION_TIME_EVENT")
