@@ -19,17 +19,25 @@ class Board:
         self.program = program
         self.process = subprocess.Popen(
             [BUILD + "/bin/kalu2", program, "--sorel-server", "--run", "--print-port-number", "--timelimit", "60",
-             "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options], stdout=subprocess.PIPE, text=True)
-        ports = {}
+             "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
+            stdout=subprocess.PIPE, text=True, errors="replace")
+        self.printed, ports = [], {}  # the lines on standard output, with those of the program's printf()
         while len(ports) < 4:  # three serial ports, and the server for scripts
-            name, port = re.match(r"(\w+).* port (\d+)$", self.process.stdout.readline()).groups()
-            ports[name] = int(port)
+            line = self.process.stdout.readline()
+            self.printed.append(line)
+            if port := re.match(r"(\w+).* port (\d+)$", line):
+                ports[port[1]] = int(port[2])
+            elif not line or line.startswith("Error"):
+                raise RuntimeError("The board hasn't started: " + "".join(self.printed))
+        self.reader = threading.Thread(target=self.read, daemon=True)
+        self.reader.start()
         with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
             self.serial = connection.makefile("rwb", buffering=0)
         self.sorel = Sorel(ports["Sorel"])
-        # A program that prints much would wait for somebody to read it.
-        self.reader = threading.Thread(target=self.process.communicate)
-        self.reader.start()
+
+    def read(self):
+        with self.process:  # up to its end
+            self.printed.extend(self.process.stdout)
 
     def variable(self, name):
         """The value of a global variable of 32 bits."""
