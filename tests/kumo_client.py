@@ -69,6 +69,6 @@ if __name__ == "__main__":
     while happened := cpu.callback():
         number, arguments = happened
         if number == 2:
-            print(arguments[8:].decode(), end="")
+            print(arguments[8:].decode(errors="replace"), end="")
         elif number == 5:
             print("Mode", struct.unpack("<2I", arguments)[0])
