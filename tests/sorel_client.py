@@ -63,9 +63,11 @@ class Sorel:
         while own_call not in self.answers:
             self.receive()
         answer = self.answers.pop(own_call)
-        if "error" in answer:
-            raise RuntimeError(f"{function}: {answer['error']}")
-        return answer["result"]
+        result = answer.get("result")
+        # Of several addresses or registers, some can fail: a list of them, each with a code, is beside the data.
+        if error := answer.get("error") or isinstance(result, dict) and result.get("error"):
+            raise RuntimeError(f"{function}: {error}")
+        return result
 
     def event(self):
         """The next event, when it comes."""

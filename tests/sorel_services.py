@@ -150,7 +150,7 @@ listen(cpu, "SOREL_SEMIHOSTING_OUTPUT", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
 while not call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]:
     pass  # the program has yet to come so far
-assert "error" in call("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
+assert refused("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
 output, paused = b"", False
 interrupt()
 try:
