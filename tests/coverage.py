@@ -13,7 +13,7 @@ sorel = Sorel(int(port))
 cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 pc = sorel.call(cpu, "resource_getResourceInfo", group="General", name="pc")["rscId"]
 
-table = subprocess.check_output(["riscv64-unknown-elf-objdump", "--dwarf=decodedline", program], text=True)
+table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=decodedline", program], text=True)
 lines = {}  # by the address where they begin
 for line, address in re.findall(rf"^{re.escape(source)} +(\d+) +0x(\w+) .*x$", table, re.MULTILINE):
     lines.setdefault(int(address, 16), set()).add(int(line))
