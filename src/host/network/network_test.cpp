@@ -556,6 +556,21 @@ TEST_F(NetworkTest, StartsAnewWithoutWaitingForAServerThatReadsNothing) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
+TEST_F(NetworkTest, ConfirmsEverySecondSegmentAtOnce) {
+  UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
+                  {"172.20.51.0/24", "", "tcp.dack=100000"});
+  network.start();
+  direct = &network;
+  introduce();
+  SlowServer server;
+  Connection connection{*this, kHost, server.port};
+  connection.open();
+  for (int i = 0; i < 2; ++i) connection.send(Segment::ACK, "x");
+  ASSERT_TRUE(connection.receive());
+  EXPECT_EQ(connection.acknowledged, connection.sequence);
+  direct = nullptr;
+}
+
 TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
   introduce();
   uint16_t freePort;

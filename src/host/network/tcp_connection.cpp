@@ -61,7 +61,7 @@ void TCP::Connection::input(const Segment& segment, Bytes quote) {
   if ((segment.flags & Segment::SYN) && !hasSynced_) {
     hasSynced_ = true;
     firstSequence_ = segment.sequence;
-    nextSequence_ = acknowledged_ = windowEnd_ = segment.sequence + 1;
+    nextSequence_ = windowEnd_ = segment.sequence + 1;
     longest_ = options().longestSegment ? options().longestSegment
                                         : std::clamp(segment.longest, kShortestSegment, kLongestSegment);
     windowShift_ = segment.windowShift;
@@ -140,10 +140,11 @@ void TCP::Connection::takeData(const Segment& segment) {
     ++nextSequence_;
   }
 
+  // Every second segment, however long: many a target sends no third one before.
   if (targetEnded_ || taken.size() < fresh.size() || options().acknowledgeDelay == 0 ||
-      nextSequence_ - acknowledged_ >= 2 * kLongestSegment) {
+      isRunning(Acknowledgement)) {
     mustAcknowledge_ = true;
-  } else if (!isRunning(Acknowledgement)) {
+  } else {
     start(Acknowledgement, options().acknowledgeDelay);
   }
   if (targetEnded_ || (segment.flags & Segment::PSH) || windowSize() < kLongestSegment) {
@@ -209,7 +210,6 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
                      .windowShift = static_cast<uint8_t>(shift)});
   mustAcknowledge_ = false;
   stop(Acknowledgement);
-  acknowledged_ = nextSequence_;
   windowEnd_ = static_cast<uint32_t>(nextSequence_ + windowSize());
 }
 

@@ -73,7 +73,6 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool hasSynced_ = false;      // the target's first sequence number is known
   uint32_t firstSequence_ = 0;  // of the target
   uint32_t nextSequence_ = 0;   // that we expect
-  uint32_t acknowledged_ = 0;   // the last that we have confirmed
   uint32_t windowEnd_ = 0;      // how far the target may go, as we told it
   bool mustAcknowledge_ = false;
   bool targetEnded_ = false;
