@@ -631,12 +631,13 @@ TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
 
 TEST_F(NetworkTest, SaysWhichPortsItCantForward) {
   testing::internal::CaptureStdout();
-  UserNet network(*bridge, {}, {"172.20.51.0/24", "70000=22,,8022=x:80,", ""});
+  UserNet network(*bridge, {}, {"172.20.51.0/24", "70000=22,,8022=x:80,203.0.113.1:80=80", ""});
   network.start();
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
             "WARNING: bridge: Unable to parse IP & Port specification '70000'\n"
             "WARNING: bridge: Unable to find '=' in port specification ''\n"
-            "WARNING: bridge: Unable to parse IP & Port specification 'x:80'\n");
+            "WARNING: bridge: Unable to parse IP & Port specification 'x:80'\n"
+            "WARNING: bridge: Unable to bind to '203.0.113.1:80': Cannot assign requested address\n");
 }
 
 TEST_F(NetworkTest, LeavesToTheControllerWhatItOffers) {

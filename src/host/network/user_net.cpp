@@ -4,7 +4,9 @@
 #include <netinet/in.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
@@ -139,9 +141,12 @@ uint16_t UserNet::listen(Address host, uint16_t port, Address target, uint16_t t
   constexpr int kAttempts = 100;
   for (int i = 0; i < kAttempts && port + i <= 0xFFFF; ++i) {
     if (const uint16_t taken = loop().listen(host, static_cast<uint16_t>(port + i), accepted)) return taken;
+    const bool isTaken = errno == EADDRINUSE;
+    const std::string reason = isTaken ? "" : std::string(": ") + std::strerror(errno);
     report(kt::MessageLevel::Warning, "Unable to bind to " +
                                           (host ? "'" + toText(host) + ":" : std::string("port '")) +
-                                          std::to_string(port + i) + "'");
+                                          std::to_string(port + i) + "'" + reason);
+    if (!isTaken) break;  // the next ports would fail alike
   }
   return 0;
 }
