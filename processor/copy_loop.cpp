@@ -18,8 +18,8 @@ std::optional<CopyLoop> CopyLoop::find(const Core::Op* first, const Core::Op* en
     } else if ((isLoad(op->operation) || isStore(op->operation)) && !access) {
       access = op;
       // A step before the access counts for it.
-      (isLoad(op->operation) ? loop.from_ : loop.to_) = {
-          op->rs1, static_cast<uint32_t>(op->immediate + loop.steps_[op->rs1])};
+      (isLoad(op->operation) ? loop.from_ : loop.to_) =
+          Place{op->rs1, static_cast<uint32_t>(op->immediate + loop.steps_[op->rs1])};
       (isLoad(op->operation) ? loadSize : loop.unit_) = sizeOf(op->operation);
     } else {
       return {};
