@@ -35,7 +35,10 @@ class TestDisplay {
   void push(SDL_Event event) { call<decltype(SDL_PushEvent)>("SDL_PushEvent")(&event); }
   /// What it shows there, as 0xRRGGBB.
   uint32_t pixel(int x, int y) {
-    SDL_Window* const window = call<decltype(SDL_GetWindowFromID)>("SDL_GetWindowFromID")(1);
+    SDL_Window* window = nullptr;  // on SDL 3, other things have numbers, too
+    for (uint32_t id = 1; !window; ++id) {
+      window = call<decltype(SDL_GetWindowFromID)>("SDL_GetWindowFromID")(id);
+    }
     const SDL_Surface& surface = *call<decltype(SDL_GetWindowSurface)>("SDL_GetWindowSurface")(window);
     return static_cast<const uint32_t*>(surface.pixels)[y * surface.pitch / 4 + x] & 0xFFFFFF;
   }
