@@ -24,6 +24,10 @@ class SDLFunctions {
  public:
   /// Says on the standard error stream what can't be loaded.
   SDLFunctions();
+  /// Frees what SDL keeps for this thread, which SDL_Quit no longer does.
+  ~SDLFunctions() {
+    if (complete_) SDL_TLSCleanup();
+  }
   /// Whether all functions are there. Otherwise none may be called.
   bool isComplete() const { return complete_; }
 
@@ -43,6 +47,7 @@ class SDLFunctions {
   Function<decltype(::SDL_FreeSurface)> SDL_FreeSurface{this, "SDL_FreeSurface"};
   Function<decltype(::SDL_UpperBlit)> SDL_UpperBlit{this, "SDL_UpperBlit"};
   Function<decltype(::SDL_PollEvent)> SDL_PollEvent{this, "SDL_PollEvent"};
+  Function<decltype(::SDL_TLSCleanup)> SDL_TLSCleanup{this, "SDL_TLSCleanup"};
 
  private:
   void* resolveEntry(const char* name);
