@@ -16,9 +16,9 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
   const bool hasHooks = hooks_.before || hooks_.refused;  // most banks are spared the questions
   const auto bind = [&](auto&... accesses) {
     if (hasHooks) {
-      (accesses.addBinding([this](auto transaction) { return serve(transaction); }), ...);
+      (accesses.addBinding([this](auto transaction) { return this->serve(transaction); }), ...);
     } else {
-      (accesses.addBinding([this](auto transaction) { return answer(transaction); }), ...);
+      (accesses.addBinding([this](auto transaction) { return this->answer(transaction); }), ...);
     }
   };
   bind(read, debugRead, write, debugWrite);
