@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <iostream>
 #include <stdexcept>
 
@@ -21,8 +22,9 @@ size_t endOfToken(std::string_view text) {
 }
 
 /// A number in C notation, up to the first character that doesn't belong to it, cut to 32 bits. 0 must be
-/// written as such, since words would be 0, too.
+/// written as such, since words would be 0, too. With `_` or `'` in it, only its beginning would count.
 std::optional<uint32_t> parseBits(std::string_view text) {
+  if (text.find_first_of("_'") != text.npos) return {};
   uint64_t number = kt::leadingNumber(text);
   if (!text.starts_with('-')) number = std::min<uint64_t>(number, 0xFFFFFFFF);
   if (static_cast<uint32_t>(number)) return static_cast<uint32_t>(number);
@@ -157,8 +159,11 @@ std::vector<std::string> Line::list(const char* attribute) const {
 }
 
 double Line::cycles(const char* attribute) const {
-  const double cycles = std::strtod(text(attribute).c_str(), nullptr);
-  if (std::isfinite(cycles) && cycles > 0) return cycles;
+  const std::string value = text(attribute);
+  char* rest = nullptr;
+  const double cycles = std::strtod(value.c_str(), &rest);
+  const bool isCutOff = std::strpbrk(rest, "0123456789");  // 1,5 would count as 1, and 2-4 as 2
+  if (std::isfinite(cycles) && cycles > 0 && !isCutOff) return cycles;
   failWithText(std::string(attribute) + " needs to be a positive non-zero number");
 }
 
