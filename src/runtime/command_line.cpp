@@ -111,6 +111,7 @@ struct CommandLine {
   std::vector<std::string> plugins;
   std::vector<std::string> configFiles;
   unsigned sorelLogLevel = 0;
+  bool hasCpiFile = false;
   bool listParams = false;
   bool dumpParams = false;
   bool disableAnalytics = false;
@@ -396,6 +397,7 @@ void CommandLine::addTracePlugin(Text argument) {
 
 void CommandLine::setCpiFile(Text file) {
   if (file.empty()) fail(": --cpi-file: no file is given");
+  if (std::exchange(hasCpiFile, true)) fail(": --cpi-file: there can be only one, which may include others");
   engine.plugins.load("CPIPerClass=<<internal><CPIPerClass>>", {{"cpi_file", file}});
 }
 

@@ -59,6 +59,8 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"-b", "0x100000000:0"}, ": --break: invalid thread ID 0x100000000\n"},
       {{"-b", ""}, ": --break: invalid address value \n"},
       {{"-C", "a.b"}, ": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.\n"},
+      {{"--cpi-file", "/dev/null", "--cpi-file", "/dev/null"},
+       ": --cpi-file: there can be only one, which may include others\n"},
       {{"-f", "missing"}, ": --config-file: file missing does not exist\n"},
       {{"--fast-ram", "missing"}, ": --fast-ram: file missing does not exist\n"},
       {{"--sorel-port=70000"}, ": --sorel-port: invalid value.\n"},
