@@ -1,6 +1,8 @@
 // Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Masks and values
 // are those of the manual, in the instruction set Z32. A compressed instruction counts as the full one that
-// it stands for. Each line is one directive:
+// it stands for. Of classes that contain each other, the smallest that has an instruction counts. Those that
+// share only some of their instructions give a warning, and the first one that it names counts. Each line is
+// one directive:
 //
 //   Defaults            ISet= Cpi= [CpuType=]      for instructions that belong to no class
 //   DefineCpi NAME      ISet= Cpi= [CpuType=]      for a class or a group

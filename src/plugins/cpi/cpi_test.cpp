@@ -177,6 +177,17 @@ TEST_F(CpiFile, GivesTheSmallestClassThatHasAnInstruction) {
                 "Instruction Set: KMEX Default Cpi:1\n");
 }
 
+TEST_F(CpiFile, WarnsOfClassesThatShareInstructions) {
+  EXPECT_EQ(
+      load("DefineClass Shift Mask=0x305f Value=0x1013 ISet=Z32\n"
+           "DefineClass Divide Mask=0xfe00407f Value=0x02004033 ISet=Z32\n"
+           "DefineCpi Shift ISet=Z32 Cpi=2\n"
+           "DefineCpi Divide ISet=Z32 Cpi=34\n"),
+      "WARNING: Instruction with opcode:0x2005033 maps to multiple instruction classes in instruction set "
+      "\"Z32\" (\"Shift\",\"Divide\")\n");
+  EXPECT_EQ(profiles.FindProfile("").LookupCpi(0x2005033, EnumInstructSet::Z32), 2);
+}
+
 TEST_F(CpiFile, MixesBitsIntoAllThatAGroupContains) {
   ASSERT_EQ(load("DefineClass Add Mask=0xff00 Value=0x1200 ISet=Z32 ProhibitedMask=0xf ProhibitedValue=1\n"
                  "DefineMixIn Wide Mask=0xf Value=1 Suffix=w\n"

@@ -51,7 +51,8 @@ bool CorePerformanceProfile::CheckClassSizes() const {
   return good;
 }
 
-bool CorePerformanceProfile::CheckOpcodeMapping(uint32_t opcode, EnumInstructSet set) const {
+bool CorePerformanceProfile::CheckOpcodeMapping(uint32_t opcode, EnumInstructSet set,
+                                                const char* severity) const {
   bool good = true;
   for (const EnumInstructSet one : instructSetsOf(set)) {
     const int size = GetInstructionSize(opcode, one);
@@ -60,7 +61,7 @@ bool CorePerformanceProfile::CheckOpcodeMapping(uint32_t opcode, EnumInstructSet
       if (node.size == size) findClasses(node, opcode, names);
     if (names.size() <= 1) continue;
     good = false;
-    std::cerr << kt::formatText("ERROR: Instruction with opcode:0x%x", opcode)
+    std::cerr << kt::formatText("%s: Instruction with opcode:0x%x", severity, opcode)
               << " maps to multiple instruction classes in instruction set \"" << GetInstructSetName(one)
               << "\" (" << kt::join(names, ",") << ")" << std::endl;
   }

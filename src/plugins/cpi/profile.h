@@ -28,7 +28,7 @@ class CorePerformanceProfile {
   // Both report what is wrong.
   bool CheckClassSizes() const;
   /// Whether an opcode belongs to one class at most, not counting those that contain it.
-  bool CheckOpcodeMapping(uint32_t opcode, EnumInstructSet set) const;
+  bool CheckOpcodeMapping(uint32_t opcode, EnumInstructSet set, const char* severity = "ERROR") const;
 
   /// The cycles of an instruction: of the smallest class that has it, or the default.
   double LookupCpi(uint32_t opcode, EnumInstructSet set) const;

@@ -4,8 +4,10 @@
 #include <bit>
 #include <functional>
 #include <iostream>
+#include <iterator>
 #include <optional>
 #include <set>
+#include <span>
 #include <stdexcept>
 
 #include "framework/text.h"
@@ -136,6 +138,25 @@ bool checkClassesReachable(const CorePerformanceProfile& profile, const CPIPerCl
   return good;
 }
 
+/// Classes can share instructions though neither contains the other. The first one that a warning names
+/// counts then, which files may rely on. A warning for each class will do.
+void warnOfSharedInstructions(const CorePerformanceProfile& profile, const CPIPerClassDatabase& database) {
+  const std::span<const InstructionClass> classes = database.classes();
+  for (size_t i = 0; i < classes.size(); ++i) {
+    const InstructionClass& one = classes[i];
+    for (const InstructionClass& other : classes.subspan(i + 1)) {
+      if (!one.scope.overlaps(other.scope) || !one.encoding.pattern.meets(other.encoding.pattern)) continue;
+      Encoding shared = one.encoding;
+      shared.pattern.mask |= other.encoding.pattern.mask;
+      shared.pattern.value |= other.encoding.pattern.value;
+      std::ranges::copy(other.encoding.prohibited, std::back_inserter(shared.prohibited));
+      const EnumInstructSet set = one.scope.hasAnySet() ? other.scope.set : one.scope.set;
+      const auto opcode = exampleOf(shared);
+      if (opcode && !profile.CheckOpcodeMapping(*opcode, set, "WARNING")) break;
+    }
+  }
+}
+
 }  // namespace
 
 /// Changes the profile of a CPU type, or all of them.
@@ -178,7 +199,9 @@ bool ProfileSet::check(const CPIPerClassDatabase& database) const {
   for (const auto* profile : all) good &= profile->CheckClassSizes();
   if (!good) return false;
   for (const auto* profile : all) good &= checkClassesReachable(*profile, database);
-  return good;
+  if (!good) return false;
+  for (const auto* profile : all) warnOfSharedInstructions(*profile, database);
+  return true;
 }
 
 const CorePerformanceProfile& ProfileSet::FindProfile(std::string_view cpuType) const {
