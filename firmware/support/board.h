@@ -14,8 +14,8 @@
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // 1: transmitted; 2: received; write ones to clear
 
-// 8 bits. A character takes ten times as many cycles of the processor: 217 makes 115200 baud. A reset
-// makes 1.5 Mbaud, faster than many handlers read.
+// 8 bits. A character takes ten times as many cycles of 25 MHz: 217 makes 115200 baud. A reset makes
+// 1.5 Mbaud, faster than many handlers read.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait for ever
