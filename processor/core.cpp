@@ -225,7 +225,8 @@ void Core::checkWatchpoints(const Access& access) {
   for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
-    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, access.data});
+    const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // the rest is a register's
+    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved});
   }
 }
 

@@ -233,7 +233,7 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
 
 TEST(Core, TellsWhatInstructionsReadAndWrite) {
   TestMachine machine;
-  const uint32_t code[] = {0x005322af /* amoadd.w */, 0x00530023 /* sb */};
+  const uint32_t code[] = {0x005322af /* amoadd.w */, 0x00530023 /* sb */, 0x00034283 /* lbu */};
   machine.load(code);
   machine.core.x[5] = 2;
   machine.core.x[6] = TestMachine::kOutside;
@@ -245,6 +245,10 @@ TEST(Core, TellsWhatInstructionsReadAndWrite) {
   machine.core.x[5] = 0x1234;
   EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
   EXPECT_EQ(machine.core.hits()[0].data, 0x34u);
+  const uint32_t timer = machine.core.x[6] = 0x02004000;  // it is off: all bits are set
+  machine.core.setBreakpoints({}, {{timer, timer, true, true}});
+  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
+  EXPECT_EQ(machine.core.hits()[0].data, 0xffu);
 }
 
 TEST(Core, SeesAtOnceThatAWindowCloses) {

@@ -22,7 +22,7 @@ bool Core::loadOrStore(const Op& op) {
                 .size = sizeOf(o),
                 .kind = write ? Access::Kind::Write : Access::Kind::Read,
                 .privileged = context_->dataPrivileged};
-  if (write) access.data = x[op.rs2] & (~0u >> (32 - 8 * sizeOf(o)));
+  if (write) access.data = x[op.rs2];
   if (access.address % sizeOf(o)) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
