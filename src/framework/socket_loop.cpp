@@ -341,9 +341,7 @@ void SocketLoop::runTasks() {
     tasks.swap(posted_);
   }
   for (const Task& task : tasks) task();
-  for (const auto now = Clock::now(); !timers_.empty() && timers_.begin()->first <= now;) {
-    timers_.extract(timers_.begin()).mapped()();
-  }
+  while (!timers_.empty() && timers_.begin()->first <= heard_) timers_.extract(timers_.begin()).mapped()();
 }
 
 void SocketLoop::serveSockets() {
@@ -351,6 +349,7 @@ void SocketLoop::serveSockets() {
   const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // handlers add and release
   std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
   for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
+  heard_ = Clock::now();
   if (poll(polled.data(), polled.size(), waitingTime()) <= 0) return;
   eventfd_t ignored;
   if (polled[0].revents) eventfd_read(wakeUp_.get(), &ignored);

@@ -132,6 +132,7 @@ class SocketLoop {
 
   std::vector<std::shared_ptr<LoopSocket>> sockets_;
   std::multimap<Clock::time_point, Task> timers_;
+  Clock::time_point heard_;  // all that came until then, and only then run the timers that are due
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
 
   std::mutex postedMutex_;

@@ -53,6 +53,13 @@ void SocketIO::openListener() {
   }
 }
 
+/// Runs the task after a while, unless the client has left by then.
+void SocketIO::later(std::chrono::milliseconds delay, kt::SocketLoop::Task task) {
+  loop_.after(delay, [this, client = std::weak_ptr(client_), task = std::move(task)] {
+    if (client_ && client_ == client.lock() && client_->descriptor() >= 0) task();
+  });
+}
+
 size_t SocketIO::limit() const { return connected_ ? kOutputSize - kOutputReserve : kKeptWithoutClient; }
 
 void SocketIO::transmit(uint8_t byte) {
@@ -99,8 +106,7 @@ void SocketIO::connect(const Client& client) {
   };
   // Who only wants to know whether somebody listens, as `nc -z` does, leaves at once.
   reader_ = stopping_ ? Reader::Here : Reader::New;
-  loop_.after(kMostTimeToLeave, [this, came = std::weak_ptr(client)] {
-    if (!client_ || client_ != came.lock()) return;
+  later(kMostTimeToLeave, [this] {
     if (reader_ == Reader::New) reader_ = Reader::Here;
     sendOutput();
   });
@@ -115,8 +121,8 @@ bool SocketIO::isNegotiating() const { return request_ < std::size(kTelnetReques
 void SocketIO::sendRequest() {
   if (isNegotiating()) {
     client_->send(std::string(kTelnetRequests[request_]));
-    loop_.after(2s, [this, asked = std::weak_ptr(client_), request = request_] {
-      if (!client_ || client_ != asked.lock() || request_ != request) return;
+    later(2s, [this, request = request_] {
+      if (request_ != request) return;
       ++request_;
       sendRequest();
       takeInput();
@@ -175,11 +181,9 @@ void SocketIO::endInput() {
 
 /// The answer is over when the target has printed nothing for a second. Some print all the time.
 void SocketIO::closeAfterAnswer(int mostSeconds) {
-  loop_.after(1s, [=, this, ended = std::weak_ptr(client_), printed = transmitted_.written()] {
-    const Client client = ended.lock();
-    if (!client) return;
+  later(1s, [=, this, printed = transmitted_.written()] {
     const bool isSilent = transmitted_.isEmpty() && transmitted_.written() == printed;
-    isSilent || mostSeconds == 1 || client != client_ ? client->close() : closeAfterAnswer(mostSeconds - 1);
+    isSilent || mostSeconds == 1 ? client_->close() : closeAfterAnswer(mostSeconds - 1);
   });
 }
 
@@ -188,8 +192,7 @@ void SocketIO::closeAfterAnswer(int mostSeconds) {
 void SocketIO::lookForReader() {
   if (reader_ != Reader::Unknown || client_->trySend(transmitted_.peek().substr(0, 1)) == 0) return;
   reader_ = Reader::Asked;
-  loop_.after(kMostTimeToLeave, [this, asked = std::weak_ptr(client_)] {
-    if (!client_ || client_ != asked.lock()) return;
+  later(kMostTimeToLeave, [this] {
     reader_ = Reader::Here;
     transmitted_.skip(1);
     sendOutput();

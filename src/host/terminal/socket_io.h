@@ -44,6 +44,7 @@ class SocketIO {
   using Client = std::shared_ptr<kt::SocketConnection>;
 
   size_t limit() const;
+  void later(std::chrono::milliseconds delay, kt::SocketLoop::Task task);
   void openListener();
   void connect(const Client& client);
   bool isNegotiating() const;
