@@ -2,8 +2,6 @@
 #pragma once
 
 #include <arpa/inet.h>
-#include <ifaddrs.h>
-#include <net/if.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 
@@ -16,15 +14,12 @@ namespace kt {
 
 /// Where other machines find this host; 0 if it has no network.
 inline uint32_t hostAddress() {
-  ifaddrs* all = nullptr;
-  getifaddrs(&all);
-  uint32_t address = 0;
-  for (const ifaddrs* one = all; one && !address; one = one->ifa_next) {
-    if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET && !(one->ifa_flags & IFF_LOOPBACK))
-      address = ntohl(reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr.s_addr);
-  }
-  freeifaddrs(all);
-  return address;
+  const FileDescriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 1, .sin_addr = {htonl(0xCB007101)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  if (connect(socket.get(), reinterpret_cast<sockaddr*>(&address), size)) return 0;  // this sends nothing
+  getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohl(address.sin_addr.s_addr);
 }
 
 class SocketTestClient {

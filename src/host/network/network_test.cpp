@@ -172,15 +172,14 @@ TEST_F(NetworkTest, KeepsFewPacketsForATargetThatClaimsAnyAddress) {
     send(0x0800, ipv4(kGateway, Protocol::ICMP, ping("?"), 0, 64, kRemote + i));
     ASSERT_EQ(nextFrame().size(), 42u) << "asks where that is";
   }
-  uint32_t kept = 0;
-  for (uint32_t i = 0; i < kClaims; ++i) {
-    PacketBuffer answer;
-    answer.u16(1).u16(0x0800).u16(0x0604).u16(2).append(kTargetMac).u32(kRemote + i).zeros(10);
-    send(0x0806, answer);
+  for (uint32_t i = 0; i <= kClaims; ++i) {
+    PacketBuffer answer;  // the last is a question, too
+    answer.u16(1).u16(0x0800).u16(0x0604).u16(i < kClaims ? 2 : 1);
+    send(0x0806, answer.append(kTargetMac).u32(kRemote + i).zeros(6).u32(kGateway));
   }
-  while (!nextFrame(std::chrono::milliseconds(100)).empty()) ++kept;
-  EXPECT_GT(kept, 100u);
-  EXPECT_LT(kept, 300u);
+  uint32_t kept = 0;
+  while (nextFrame().size() == 43) ++kept;  // answers to pings
+  EXPECT_EQ(kept, 256u);
 }
 
 TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {

@@ -140,11 +140,11 @@ TEST(SocketIO, answersClientsThatSayNoMoreAndKeepsTheAnswersOfThoseWhoHaveLeft) 
   waiting.send("one");
   shutdown(waiting.descriptor(), SHUT_WR);
   EXPECT_EQ(receive(line, 3), "one");
-  for (const char* const part : {"a ", "long ", "answer"}) {
-    transmit(line, part);
-    std::this_thread::sleep_for(600ms);
+  for (int i = 0; i < 15; ++i) {
+    transmit(line, ".");
+    std::this_thread::sleep_for(100ms);
   }
-  EXPECT_EQ(waiting.receiveAll(), "a long answer");
+  EXPECT_EQ(waiting.receiveAll(), std::string(15, '.'));
 
   SocketTestClient(line.getPort()).send("two");
   EXPECT_EQ(receive(line, 3), "two");
