@@ -230,9 +230,7 @@ uint16_t TALAX_UART::nextInput() {
 void TALAX_UART::openFiles() {
   // A file starts anew; a pipe or a terminal goes on, since its reader would take the end for the last.
   struct stat kind;
-  if (outFile_ && outFile_.get() != stdout && fstat(fileno(outFile_.get()), &kind) == 0 &&
-      S_ISREG(kind.st_mode))
-    closeOutput();
+  if (outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode)) closeOutput();
   if (!out_file.empty() && !outFile_) {
     outFile_.reset(openOutput());
     if (!outFile_)
@@ -247,6 +245,7 @@ void TALAX_UART::openFiles() {
 std::FILE* TALAX_UART::openOutput() {
   // Opened by its name, a log that it goes to would begin anew, too, and a socket couldn't be opened at all.
   if (out_file == "-" || out_file == "/dev/stdout") return stdout;
+  if (out_file == "/dev/stderr") return stderr;
   const int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;  // several ports may share the file
   int file = ::open(out_file.c_str(), flags | O_NONBLOCK, 0666);
   if (file < 0 && errno == ENXIO) {  // a named pipe

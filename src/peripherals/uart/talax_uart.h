@@ -81,7 +81,9 @@ class TALAX_UART final : public kt::WroughtComponent {
   bool receiveOverrun_ = false;  // nothing more is received until the target has taken note
 
   struct CloseFile {
-    void operator()(std::FILE* file) const { file == stdout ? std::fflush(file) : std::fclose(file); }
+    void operator()(std::FILE* file) const {
+      file == stdout || file == stderr ? std::fflush(file) : std::fclose(file);
+    }
   };
   std::unique_ptr<std::FILE, CloseFile> outFile_;
   SerialScript script_;

@@ -216,14 +216,16 @@ TEST(TALAX_UART, portsCanShareAnOutputFile) {
 }
 
 TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
-  for (const char* const name : {"-", "/dev/stdout"}) {
-    testing::internal::CaptureStdout();  // into a file
-    std::printf("<");
+  for (const auto& [name, own] : {std::pair("-", stdout), {"/dev/stdout", stdout}, {"/dev/stderr", stderr}}) {
+    testing::internal::CaptureStdout();  // into files
+    testing::internal::CaptureStderr();
+    std::fputs("<", own);
     UartBench uart({{"out_file", name}});
     uart.write(Control, 1);
     uart.print("ab");
-    std::printf(">");
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "<ab>") << name;
+    std::fputs(">", own);
+    EXPECT_EQ(testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr(), "<ab>")
+        << name;
   }
 }
 
