@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <iterator>
 #include <random>
 
 #include "framework/test_folder.h"
@@ -15,8 +14,7 @@ namespace {
 struct ElfFile : testing::Test {
   void SetUp() override {
     const char* program = "processor/programs/O2/mixture.elf";
-    std::ifstream file(program, std::ios::binary);
-    image.assign(std::istreambuf_iterator<char>(file), {});
+    image = kt::contentsOf(program);
     ASSERT_FALSE(image.empty()) << program << " isn't here: tests start in the folder of their build";
   }
   template <class Record>

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <sstream>
 
 #include "framework/test_folder.h"
 
@@ -55,10 +54,9 @@ TEST_F(Checkpoints, KeepEveryKindOfValue) {
   EXPECT_EQ(other.keys, original.keys);
 
   EXPECT_EQ(Files("", "beeper").path("root"), "beeper-root") << "in the current directory";
-  std::ostringstream text;
-  text << std::ifstream(folder / "board.beeper-root").rdbuf();
-  EXPECT_LT(text.str().find("\"component\""), text.str().find("\"version\""));
-  EXPECT_LT(text.str().find("\"version\""), text.str().find("\"keys\""));
+  const std::string text = kt::contentsOf(folder / "board.beeper-root");
+  EXPECT_LT(text.find("\"component\""), text.find("\"version\""));
+  EXPECT_LT(text.find("\"version\""), text.find("\"keys\""));
 }
 
 TEST_F(Checkpoints, SayWhyTheyDontFit) {

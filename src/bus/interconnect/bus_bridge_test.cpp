@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "bus/masters/transaction_generator.h"
 #include "bus/test_event_log.h"
 #include "framework/test_folder.h"
@@ -104,9 +102,8 @@ TEST_F(BusBridge, ReportsWhatItHasCountedAndRemembered) {
   bridge = nullptr;
   std::string counters, dumped;
   for (const auto& entry : std::filesystem::directory_iterator(folder.path)) {
-    std::ifstream file(entry.path());
     std::string& text = entry.path().filename().string().starts_with("counters") ? counters : dumped;
-    text.assign(std::istreambuf_iterator<char>(file), {});
+    text = kt::contentsOf(entry.path());
   }
   EXPECT_NE(counters.find("Counters from TQBusBridge-bridge: \n"
                           "\tnumber of incoming (no Channel) Read transactions: 3\n"),

@@ -7,7 +7,8 @@
 #include <fstream>
 #include <functional>
 #include <regex>
-#include <sstream>
+
+#include "framework/test_folder.h"
 
 namespace kumo {
 namespace {
@@ -42,9 +43,8 @@ struct CallLogTest : testing::Test {
   ~CallLogTest() override { std::filesystem::remove(file); }
   /// What stands between the root's tags, without times, threads and numbers of calls.
   std::string content() const {
-    std::stringstream text;
-    text << std::ifstream(file).rdbuf();
-    const std::string all = text.str(), root = file.substr(0, file.size() - 4), end = "</" + root + ">\n";
+    const std::string all = kt::contentsOf(file), root = file.substr(0, file.size() - 4),
+                      end = "</" + root + ">\n";
     const size_t start = all.find("OS=\"Linux\">\n");
     EXPECT_TRUE(all.ends_with(end)) << "a complete document, whenever somebody looks";
     const std::string calls = all.substr(start + 12, all.size() - start - 12 - end.size());

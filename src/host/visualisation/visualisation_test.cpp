@@ -5,12 +5,12 @@
 #include <cstdio>
 #include <fstream>
 #include <functional>
-#include <iterator>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "framework/paths.h"
+#include "framework/test_folder.h"
 #include "host/visualisation/board_window.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"
@@ -52,8 +52,7 @@ TEST(Picture, ShowsTextAndKnowsWhatHasChanged) {
 
 TEST(Picture, SurvivesDamagedFiles) {
   const Picture whole = Picture::load("led_on.bmp");
-  std::ifstream original(kt::programPath().parent_path() / "led_on.bmp", std::ios::binary);
-  const std::string bytes(std::istreambuf_iterator<char>(original), {});
+  const std::string bytes = kt::contentsOf(kt::programPath().parent_path() / "led_on.bmp");
   const std::string file = testing::TempDir() + "damaged.bmp";
   const auto load = [&file](const std::string& content) {
     std::ofstream(file, std::ios::binary) << content;
