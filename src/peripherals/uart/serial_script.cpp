@@ -24,13 +24,14 @@ std::string_view withoutLeadingBlanks(std::string_view text) {
 }  // namespace
 
 bool SerialScript::open(const std::string& path, std::string escapeSequence) {
-  if (isActive() && !canStartAgain_) return true;
+  if (isActive() && !canStartAgain_ && path == path_) return true;
   close();
   kt::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (!file && path == "/dev/stdin")  // a socket, or the terminal of somebody who has become another user
     file = kt::FileDescriptor(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0));
   struct stat kind;
   if (!file || fstat(file.get(), &kind) != 0 || S_ISDIR(kind.st_mode)) return false;
+  path_ = path;
   escapeSequence_ = std::move(escapeSequence);
   canStartAgain_ = S_ISREG(kind.st_mode);
   file_ = std::move(file);

@@ -33,6 +33,7 @@ class SerialScript {
   bool takeCommand();
 
   kt::FileDescriptor file_;  // until its end
+  std::string path_;
   bool canStartAgain_ = true;
   std::string text_;  // the part that is being typed
   std::string escapeSequence_;

@@ -74,11 +74,9 @@ const kt::ComponentType& TALAX_UART::type() {
 
 void TALAX_UART::onBuilt() {
   // Whoever stops the simulation wants to see what has been printed so far.
-  if (!out_file.empty()) {
-    control().idle.addBinding([this] {
-      if (outFile_) std::fflush(outFile_.get());
-    });
-  }
+  control().idle.addBinding([this] {
+    if (outFile_) std::fflush(outFile_.get());
+  });
 }
 
 void TALAX_UART::onReset(int) {
@@ -230,13 +228,17 @@ uint16_t TALAX_UART::nextInput() {
 void TALAX_UART::openFiles() {
   // A file starts anew; a pipe or a terminal goes on, since its reader would take the end for the last.
   struct stat kind;
-  if (outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode)) closeOutput();
+  const bool isFile = outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode);
+  if (isFile || outName_ != out_file) closeOutput();  // a client may have named another
   if (!out_file.empty() && !outFile_) {
     outFile_.reset(openOutput());
+    outName_ = out_file;
     if (!outFile_)
       printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
   }
-  if (!in_file.empty() && !script_.open(in_file, in_file_escape_sequence)) {
+  if (in_file.empty()) {
+    script_.close();
+  } else if (!script_.open(in_file, in_file_escape_sequence)) {
     printMessage(kt::MessageLevel::Error, "could not open input file <%s> for reading", in_file.c_str());
   }
   shutdownWatch_.restart();
@@ -265,7 +267,7 @@ void TALAX_UART::closeFiles() {
 void TALAX_UART::closeOutput() {
   const bool isLost = outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()));
   if (isLost && outFile_.get() != stdout) {  // the program itself looks after its standard output
-    printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", out_file.c_str());
+    printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", outName_.c_str());
   }
   outFile_.reset();
 }

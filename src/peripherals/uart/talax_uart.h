@@ -86,6 +86,7 @@ class TALAX_UART final : public kt::WroughtComponent {
     }
   };
   std::unique_ptr<std::FILE, CloseFile> outFile_;
+  std::string outName_;
   SerialScript script_;
   TextWatch shutdownWatch_;
 };

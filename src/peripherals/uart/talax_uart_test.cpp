@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "components/view/interface.h"
 #include "framework/test_folder.h"
 #include "peripherals/device_bench.h"
 
@@ -227,6 +228,34 @@ TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
     EXPECT_EQ(testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr(), "<ab>")
         << name;
   }
+}
+
+TEST(TALAX_UART, takesOtherFilesAtTheResetAfterAClientHasNamedThem) {
+  const kt::TestFolder folder;
+  const std::string in = folder / "in", out = folder / "out";
+  std::ofstream(in) << "abc";
+  UartBench uart({{"in_file", in}});
+  kt::KUMOMap map;
+  uart.device->populateKUMOMap(map, "");
+  auto* view = eslapi::obtain<eslapi::KUMO>(map["device"]);
+  const auto set = [view](const char* parameter, const std::string& file) {
+    eslapi::KUMOParameterInfo_t info;
+    view->KUMOGetParameterInfo(parameter, &info);
+    eslapi::KUMOParameterValue_t value{
+        .parameterID = info.id, .dataType = eslapi::KUMO_PARAM_STRING, .stringValue = file};
+    eslapi::KUMOFactoryErrorMessage_t error;
+    EXPECT_EQ(view->KUMOSetParameters(1, &value, &error), eslapi::KUMO_STATUS_OK);
+  };
+  set("in_file", "");
+  for (const std::string& file : {std::string("-"), out}) {
+    set("out_file", file);
+    uart.device->reset(0);
+  }
+  uart.write(Control, 3);
+  uart.print("ab");
+  EXPECT_EQ(uart.read(State), 0u) << "nobody types";
+  uart.device->control().idle();
+  EXPECT_EQ(kt::contentsOf(out), "ab");
 }
 
 TEST(TALAX_UART, saysWhichFileItCannotOpen) {
