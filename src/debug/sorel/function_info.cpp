@@ -389,7 +389,7 @@ checkpoint_save | Saves the state of this instance alone. A checkpoint of the bo
   checkpointDir String | A directory on the machine where the target instance runs.
   -> Null | Function has no return value.
   ! E_error_saving_checkpoint
-checkpoint_restore | Restores the state of this instance alone. Devices without this function go on with what they were doing: reset the simulation once, before the first one restores.
+checkpoint_restore | Restores the state of this instance alone. Devices without this function go on with what they were doing. That suits a step back in a run; to start anew from a checkpoint, reset the simulation once, before the first one restores.
   checkpointDir String | A directory on the machine where the target instance runs.
   -> Null | Function has no return value.
   ! E_error_restoring_checkpoint
