@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "control_registers.h"
 #include "framework/numbers.h"
@@ -266,20 +267,23 @@ void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {
-  const bool isCode = hit.kind == Core::Hit::Kind::Code;
-  for (const KUMOBptDescription_t& breakpoint : std::vector(breakpoints())) {
+  const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
+  const auto isHit = [&](const KUMOBptDescription_t& breakpoint) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const KUMOBptFormalCondition_t& condition = request.formalCondition;
-    if (condition.conditionOperator == KUMO_BPT_COND_THREAD && condition.threadID != 0) continue;
-    const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
-    const bool matches = request.enabled && isFor(hit.kind, request) &&
-                         request.address.location.addr <= lastHit && lastAddressOf(request) >= hit.address &&
-                         (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address));
-    if (!matches || (!isCode && !holds(condition, hit))) continue;
-    if (hits_[breakpoint.bptNumber]++ < condition.ignoreCount) continue;
-    notifyBreakpointHit(breakpoint.bptNumber);
+    return request.enabled && isFor(hit.kind, request) && request.address.location.addr <= lastHit &&
+           lastAddressOf(request) >= hit.address &&
+           (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address)) &&
+           (condition.conditionOperator != KUMO_BPT_COND_THREAD || condition.threadID == 0) &&
+           (hit.kind == Core::Hit::Kind::Code || holds(condition, hit));
+  };
+  std::vector<KUMOBptDescription_t> met;  // whoever hears of one may delete others
+  std::ranges::copy_if(breakpoints(), std::back_inserter(met), isHit);
+  for (const auto& [number, request] : met) {
+    if (hits_[number]++ < request.formalCondition.ignoreCount) continue;
+    notifyBreakpointHit(number);
     if (!request.continueExecution) pause();
-    if (request.temporary) KUMOBptClear(breakpoint.bptNumber);
+    if (request.temporary) KUMOBptClear(number);
   }
 }
 
