@@ -145,6 +145,7 @@ int main(void) {
   printf("The gateway %s\n", ping(gateway) ? "answers" : "is silent");
   puts("The first serial port waits for the address and port of a server");
   for (char typed; (typed = uart_get(UART(0))) >= '.';) {
+    uart_put(UART(0), typed);
     if (typed >= '0' && typed <= '9') {
       port = (uint16_t)(10 * port + typed - '0');
     } else {  // what came before was a part of the address
@@ -152,5 +153,7 @@ int main(void) {
       port = 0;
     }
   }
-  return talk("Hello, server\n") ? 0 : 1;
+  if (talk("Hello, server\n")) return 0;
+  puts("Nobody listens there");
+  return 1;
 }
