@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstddef>
+#include <span>
 
 #include "host_registers.h"
 
@@ -358,23 +359,31 @@ class Writer final : HostRegisters {
   void jumpByRegister(const Op& op) {
     load(kA, op.rs1);
     if (op.immediate) to_.add(kA, op.immediate);
-    const auto mayGoTo = [&](const Op* target) {
-      const Piece::Block* block = target ? piece_.find(target) : nullptr;
-      if (!block) return;
-      const Label other = to_.newLabel();
-      to_.cmp(kA, target->pc);
-      to_.jne(other);
-      to_.sub(kRemaining, op.position);
-      to_.jle(leaveAt(op, op.position));
-      link(op);
-      to_.jmp(startOf(*block));
-      to_.bind(other);
-    };
     if (isReturn(op))
-      std::ranges::for_each(piece_.returns(), mayGoTo);
-    else
-      mayGoTo(op.target);
+      jumpToOneOf(piece_.returns(), op);
+    else if (op.target && piece_.find(op.target))
+      jumpToOneOf({&op.target, 1}, op);
     jumpByTable(op);
+  }
+
+  /// Looks for the block that kA leads to by halves: many calls in a piece can be of the same function.
+  void jumpToOneOf(std::span<const Op* const> targets, const Op& op) {
+    if (targets.empty()) return;
+    const size_t half = targets.size() / 2;
+    const Label other = to_.newLabel();
+    to_.cmp(kA, targets[half]->pc);
+    if (half > 0) {
+      to_.jae(other);
+      jumpToOneOf(targets.first(half), op);
+      to_.bind(other);
+      return jumpToOneOf(targets.subspan(half), op);
+    }
+    to_.jne(other);
+    to_.sub(kRemaining, op.position);
+    to_.jle(leaveAt(op, op.position));
+    link(op);
+    to_.jmp(startOf(*piece_.find(targets[0])));
+    to_.bind(other);
   }
 
   void jumpByTable(const Op& op) {

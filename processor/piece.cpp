@@ -45,6 +45,8 @@ Piece::Piece(const Op* hot, Core::Context& context) {
       follow(next);
       returns_.push_back(next);
     }
+  std::erase_if(returns_, [&](const Op* op) { return !find(op); });
+  std::ranges::sort(returns_, {}, &Op::pc);
 }
 
 void Piece::add(const Op* first) {

@@ -32,7 +32,7 @@ class Piece {
   const Block* find(const Op* first) const;
   const Block* findAt(uint32_t pc) const;
 
-  /// The blocks to which the calls in the piece return.
+  /// The blocks of the piece to which its calls return, by address.
   const std::vector<const Op*>& returns() const { return returns_; }
 
   /// False for code that takes less time than its entry and its exit.
