@@ -18,7 +18,7 @@ class Board:
     def __init__(self, program, *options):
         self.program = program
         self.process = subprocess.Popen(
-            [BUILD + "/bin/kalu2", program, "--sorel-server", "--run", "--print-port-number", "--timelimit", "60",
+            [BUILD + "/bin/kalu2", program, "--sorel-server", "--print-port-number", "--timelimit", "60",
              "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
             stdout=subprocess.PIPE, text=True, errors="replace")
         self.printed, ports = [], {}  # the lines on standard output, with those of the program's printf()
@@ -34,6 +34,7 @@ class Board:
         with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
             self.serial = connection.makefile("rwb", buffering=0)
         self.sorel = Sorel(ports["Sorel"])
+        self.sorel.call(0, "simulationTime_run")  # now that everybody is here: some programs end at once
 
     def read(self):
         with self.process:  # up to its end
