@@ -126,6 +126,7 @@ static int talk(const char* text) {
   for (int flags = 0; !(flags & FIN);) {
     const unsigned size = receive_packet(TCP) - 20;
     flags = payload[13];
+    if (flags & RST) return 0;
     if (get(payload + 4, 4) != expected) continue;
     printf("%.*s", (int)size, payload + 20);
     expected += size + (flags & FIN);
@@ -154,6 +155,6 @@ int main(void) {
     }
   }
   if (talk("Hello, server\n")) return 0;
-  puts("Nobody listens there");
+  puts("The connection was refused or broken off");
   return 1;
 }
