@@ -2,15 +2,17 @@
 
 #include "board.h"
 
+#define PORT 0  // the first of three
+
 volatile uint32_t characters;  // for those who look in from outside, such as tests
 
 int main(void) {
-  const uint32_t uart = UART(0);
+  const uint32_t uart = UART(PORT);
   UART_CONTROL(uart) = UART_ENABLE | UART_RECEIVE_INTERRUPT;
   uart_print(uart, "Hello from the board. What its serial port hears comes back.\r\n");
 
   // An interrupt wakes the processor. There is no handler for it, so it stays masked in mstatus.
-  enable_interrupt(UART_RECEIVE_LINE(0));
+  enable_interrupt(UART_RECEIVE_LINE(PORT));
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   while (1) {
     wait_for_interrupt();

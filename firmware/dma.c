@@ -25,6 +25,7 @@
 #define DMA0_MASTER (1u << 16)
 
 #define WORDS 1024
+_Static_assert(WORDS <= 4095, "more need several transfers");
 static uint32_t* const source = (uint32_t*)BOARD_MEMORY;
 static uint32_t* const destination = (uint32_t*)(BOARD_MEMORY + 0x10000);
 static volatile int interrupts, errors;
