@@ -51,8 +51,10 @@ static void tell_display(uint32_t what, uint32_t value) {
 }
 
 // Registers 2 to 7 are the first column, the last column and the first row, each with its high byte first;
-// pixels go to 0x22 and fill row after row.
+// pixels go to 0x22 and fill row after row. What would lie beyond the display is cut off.
 static void fill(uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32_t colour) {
+  if (width > 320 - x) width = 320 - x;
+  if (height > 240 - y) height = 240 - y;
   const uint32_t last = x + width - 1, window[] = {x >> 8, x, last >> 8, last, y >> 8, y};
   for (uint32_t i = 0; i < 6; ++i) {
     tell_display(0x70, 2 + i);
