@@ -15,7 +15,8 @@ class Sorel:
         while self.stream.readline().strip():
             pass
         self.own_id, self.calls, self.answers, self.events = 0, 0, {}, []
-        self.functions = {}  # by name: what others can call here, while call() or event() waits
+        # By name: what others can call here, while call() or event() waits.
+        self.functions = {"instance_getFunctionInfo": lambda **_: dict.fromkeys(self.functions, {})}
         me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
         self.own_id = me["instId"]
         self.ids = {i["instName"]: i["instId"] for i in self.call(0, "instanceRegistry_getList")}
