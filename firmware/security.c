@@ -12,7 +12,7 @@ static int share_memory(void) {
   *secure = 50;
   const uint32_t before = *nonSecure;
   MEMORY_BLOCK_INDEX = block / 32;
-  MEMORY_BLOCKS = 1;
+  MEMORY_BLOCKS = 1u << block % 32;
   const uint32_t shared = *nonSecure, hidden = *secure, neighbour = secure[64] = 70;
   *nonSecure = 60;
   MEMORY_BLOCK_INDEX = block / 32;
