@@ -3,8 +3,7 @@
 //
 //   struct ExitReport final : kt::GenericPlugin {
 //     void attachToSimulation() override {
-//       for (auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
-//         listen(*source, {"EXITCODE"}, [this](int32_t code) { last = code; });
+//       listen("ArchMsg.Error.exit_code", {"EXITCODE"}, [this](int32_t code) { last = code; });
 //     }
 //     void simulationEnded() override { std::cout << label << last << "\n"; }
 //
@@ -40,6 +39,7 @@
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -73,7 +73,18 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   /// The well-known objects of the simulation, as "kumoSimulation" for its debug views.
   ComponentRegistry& components() const { return need<ComponentRegistry>(simulation_); }
 
-  /// Calls `react` with these fields of each event, until the end. See TraceSubscription.
+  /// Calls `react` with these fields of each event that a component reports under this name, until the end.
+  /// See TraceSubscription.
+  template <class React>
+  void listen(std::string_view event, TraceSubscription::Fields fields, React react) {
+    const auto sources = traces().sourcesByName(event);
+    if (sources.empty()) {
+      throw std::runtime_error("No component has events '" + std::string(event) +
+                               "'. QN_TRACE_BYPASS=1 shows them, each behind its component's name.");
+    }
+    for (const auto& [component, source] : sources) listen(*source, fields, react);
+  }
+  /// The same for one component.
   template <class React>
   void listen(EventSourceBase& source, TraceSubscription::Fields fields, React react) {
     subscriptions_.emplace_back(source, fields, guarded(std::function(std::move(react))));

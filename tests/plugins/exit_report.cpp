@@ -10,8 +10,7 @@ namespace {
 
 struct ExitReport final : kt::GenericPlugin {
   void attachToSimulation() override {
-    for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
-      listen(*source, {"EXITCODE"}, [this](int32_t code) { exitCode = code; });
+    listen("ArchMsg.Error.exit_code", {"EXITCODE"}, [this](int32_t code) { exitCode = code; });
   }
   void simulationEnded() override {
     if (exitCode) std::cout << label << " " << *exitCode << std::endl;

@@ -26,8 +26,8 @@ struct Faulty final : kt::GenericPlugin {
   void attachToSimulation() override {
     failAt("attachment");
     if (!eslapi::obtain<eslapi::KUMO>(&traces())) throw Fault("the platform's debug view");
-    for (const auto& [component, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
-      listen(*source, {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
+    listen(failsAt("name") ? "exit_code" : "ArchMsg.Error.exit_code",
+           {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
   }
   void simulationEnded() override {
     failAt("attachment");
