@@ -10,6 +10,8 @@ import unittest
 from sorel_client import Sorel
 
 BUILD = os.environ.get("BUILD", os.path.dirname(os.path.abspath(__file__)) + "/../build/release")
+for display in "DISPLAY", "WAYLAND_DISPLAY":  # on a desktop, the boards' windows would take the keyboard
+    os.environ.pop(display, None)
 
 
 class Board:
