@@ -75,13 +75,14 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
 void QS417_SSP_KALU2::onReset(int) {
   receivedCount_ = 0;
   control0_ = control1_ = prescaler_ = dmaControl_ = interruptMask_ = 0;
-  overrun_ = false;
+  overrun_ = answerTaken_ = false;
   updateInterrupts();
 }
 
 // ---- Data
 
 uint32_t QS417_SSP_KALU2::readData() {
+  answerTaken_ = true;
   if (receivedCount_ == 0) return 0;
   const uint16_t value = received_[0];
   std::copy(received_.begin() + 1, received_.begin() + receivedCount_, received_.begin());
@@ -92,6 +93,7 @@ uint32_t QS417_SSP_KALU2::readData() {
 }
 
 void QS417_SSP_KALU2::writeData(uint16_t value) {
+  answerTaken_ = false;
   txd.setValue(value);
   if (dmaControl_ & kTransmitDma) tx_dma_port.request(tx_dma_port.kSingle);
 }
@@ -112,9 +114,11 @@ void QS417_SSP_KALU2::requestReceiveDma() {
 }
 
 // Software waits for an answer to everything that it sends, but a display has none: there always seems to be
-// one.
-uint32_t QS417_SSP_KALU2::status() const {
-  return kTransmitEmpty | kTransmitNotFull | kReceiveNotEmpty |
+// one. Only the first look after one was taken finds none, or software that takes all of them would never
+// end.
+uint32_t QS417_SSP_KALU2::status() {
+  const bool hasAnswer = !std::exchange(answerTaken_, false) || receivedCount_;
+  return kTransmitEmpty | kTransmitNotFull | (hasAnswer ? kReceiveNotEmpty : 0) |
          (receivedCount_ == kFifoSize ? kReceiveFull : 0);
 }
 

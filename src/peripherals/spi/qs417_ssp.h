@@ -21,7 +21,7 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
 
   uint32_t readData();
   void writeData(uint16_t value);
-  uint32_t status() const;
+  uint32_t status();
   uint32_t rawInterrupts() const;
   uint32_t maskedInterrupts() const { return rawInterrupts() & interruptMask_; }
   void writeInterruptMask(uint32_t value);
@@ -37,6 +37,7 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
 
   std::array<uint16_t, kFifoSize> received_{};  // the oldest first
   uint32_t receivedCount_ = 0;
+  bool answerTaken_ = false;  // since software last sent something or looked for one
   uint32_t control0_ = 0, control1_ = 0;
   uint32_t prescaler_ = 0;
   uint32_t dmaControl_ = 0;

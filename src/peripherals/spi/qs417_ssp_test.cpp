@@ -28,6 +28,11 @@ TEST_F(Ssp, SendsAtOnceAndKeepsWhatItReceives) {
   EXPECT_EQ(sent, (std::vector<uint32_t>{0x70, 0x00, 0x2345}));
   EXPECT_EQ(read(kStatus), 7u);
   EXPECT_EQ(read(kData), 0u);
+  EXPECT_EQ(read(kStatus), 3u) << "drivers empty the receiver before they begin";
+  EXPECT_EQ(read(kStatus), 7u);
+  read(kData);
+  write(kData, 0);
+  EXPECT_EQ(read(kStatus), 7u);
   receive(8);
   EXPECT_EQ(read(kStatus), 15u);
   for (uint32_t i = 1; i <= 8; ++i) EXPECT_EQ(read(kData), i);
