@@ -15,8 +15,7 @@ static void start(void) {
   WIRES[CLEAR] = CLOCK;
 }
 
-// Sends a byte and returns the one that comes meanwhile. The ninth clock would acknowledge it, but nobody
-// does.
+// Sends a byte and returns the one that comes meanwhile. The ninth clock acknowledges it.
 static int exchange(int byte) {
   int answer = 0;
   for (int bit = 7; bit >= 0; --bit) {

@@ -83,6 +83,9 @@ TEST(KALU2_TouchScreen, TellsWhereThePenIs) {
   TwoWireMaster wires([&](uint32_t offset, uint32_t lines) { screen.write(offset, lines); },
                       [&] { return screen.read(0); });
 
+  EXPECT_TRUE(wires.finds(0x82));
+  EXPECT_FALSE(wires.finds(0x84)) << "nobody has this address";
+  EXPECT_EQ(screen.read(0), 3u) << "drivers wait for both lines to be free";
   EXPECT_EQ(wires.readRegister(0x00, 3), 0x081111u) << "its last byte stays";
   EXPECT_EQ(wires.readRegister(0x00, 2, false), 0x0811u);
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x10u);

@@ -23,7 +23,7 @@ const kt::ComponentType& KALU2_TouchScreen::type() {
                 {"TouchPenDown", &T::TouchPenDown}},
       .children = {{"tqbusslave", tq::BusSlave::type()}},
       .wires = {{"tqbus", "tqbusslave.tqbus_s"}, {"tqbusslave.device", "device"}},
-      .registers = {{0x0, "CTRL_STATUS", kt::readsWrites(&T::readDataLine, &T::setLines), "Control status"},
+      .registers = {{0x0, "CTRL_STATUS", kt::readsWrites(&T::readLines, &T::setLines), "Control status"},
                     {0x4, "CTRL_CLEAR", kt::readsWrites(&T::lastCleared_, &T::clearLines), "Control clear"}},
       .make = kt::make<T>};
   return type;
@@ -35,14 +35,15 @@ void KALU2_TouchScreen::onBuilt() {
   }
 }
 
+void KALU2_TouchScreen::onReset(int) {
+  lastCleared_ = 0;
+  lines_ = kClock | kData;
+  listen(false);
+}
+
 // ---- The two wires
 
-uint32_t KALU2_TouchScreen::readDataLine() {
-  if (std::exchange(isAcknowledged_, false)) return kData;
-  const bool bit = sent_ >> (7 - sentBits_) & 1;
-  sentBits_ = (sentBits_ + 1) % 8;
-  return bit ? kData : 0;
-}
+uint32_t KALU2_TouchScreen::readLines() const { return lines_ & ~(holdsData_ ? kData : 0); }
 
 void KALU2_TouchScreen::setLines(uint32_t lines) { drive(lines_ | (lines & (kClock | kData))); }
 
@@ -54,36 +55,42 @@ void KALU2_TouchScreen::clearLines(uint32_t lines) {
 void KALU2_TouchScreen::drive(uint32_t lines) {
   const uint32_t changed = std::exchange(lines_, lines) ^ lines;
   if (changed & lines & kClock) {
-    receiveBit();
+    received_ = received_ << 1 | (lines & kData) / kData;
+    ++clocks_;
+  } else if (changed & kClock) {
+    holdsData_ = !nextBit();
   } else if ((changed & kData) && (lines & kClock)) {  // the start or the end of a transfer
-    received_ = receivedBits_ = sentBits_ = 0;
-    hasStarted_ = !(lines & kData);
+    listen(!(lines & kData));
   }
 }
 
-void KALU2_TouchScreen::receiveBit() {
-  const bool bit = lines_ & kData;
-  if (receivedBits_ < 8) {
-    received_ = received_ << 1 | bit;
-    ++receivedBits_;
-    return;
-  }
-  isAcknowledged_ |= bit;
-  receiveByte(static_cast<uint8_t>(received_));
-  received_ = receivedBits_ = sentBits_ = 0;
+void KALU2_TouchScreen::listen(bool hasStarted) {
+  clocks_ = 0;
+  sent_ = kReleased;
+  holdsData_ = false;
+  hasStarted_ = hasStarted;
 }
 
-void KALU2_TouchScreen::receiveByte(uint8_t byte) {
-  // A transfer that was broken off, by a reset perhaps, mustn't spoil the next one.
-  if (std::exchange(hasStarted_, false) && byte == kWriteAddress) transfer_ = Transfer::None;
+/// What the controller puts on the data line when the clock has fallen.
+bool KALU2_TouchScreen::nextBit() {
+  if (clocks_ == 8) return !receiveByte(static_cast<uint8_t>(received_));  // a 0 acknowledges
+  if (clocks_ > 8) clocks_ = 0;
+  return sent_ >> (7 - clocks_) & 1;
+}
+
+/// Whether the controller acknowledges the byte.
+bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
+  // A start begins anew: a transfer that was broken off, by a reset perhaps, mustn't spoil the next one.
+  if (std::exchange(hasStarted_, false) && byte != kReadAddress) transfer_ = Transfer::None;
   switch (transfer_) {
     case Transfer::None:
-      if (byte == kWriteAddress) transfer_ = Transfer::Index;
-      break;
+      if (byte != kWriteAddress) return false;
+      transfer_ = Transfer::Index;
+      return true;
     case Transfer::Index:
       index_ = byte;
       transfer_ = Transfer::Data;
-      break;
+      return true;
     case Transfer::Data:
       if (byte == kReadAddress) {
         transfer_ = Transfer::Reading;
@@ -93,10 +100,11 @@ void KALU2_TouchScreen::receiveByte(uint8_t byte) {
         writeRegister(byte);
         transfer_ = Transfer::None;
       }
-      break;
+      return true;
     case Transfer::Reading:
       sendByte();
   }
+  return false;  // the target does, or wants no more
 }
 
 void KALU2_TouchScreen::sendByte() {

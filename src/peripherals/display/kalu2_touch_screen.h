@@ -13,6 +13,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
 
  private:
   static constexpr uint32_t kClock = 1, kData = 2;  // the lines
+  static constexpr uint8_t kReleased = 0xFF;        // what is sent while only the target speaks
   enum class Transfer { None, Index, Data, Reading };
   struct Value {
     uint32_t value;
@@ -20,15 +21,16 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   };
 
   void onBuilt() override;
-  void onReset(int) override { lastCleared_ = 0; }
+  void onReset(int level) override;
 
   // The two wires
-  uint32_t readDataLine();
+  uint32_t readLines() const;
   void setLines(uint32_t lines);
   void clearLines(uint32_t lines);
   void drive(uint32_t lines);
-  void receiveBit();
-  void receiveByte(uint8_t byte);
+  void listen(bool hasStarted);
+  bool nextBit();
+  bool receiveByte(uint8_t byte);
   void sendByte();
 
   // The touch controller's own registers
@@ -42,12 +44,11 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
 
   uint32_t lastCleared_ = 0;
   uint32_t lines_ = kClock | kData;
-  uint32_t received_ = 0;  // the bits of the byte that is coming in
-  uint32_t receivedBits_ = 0;
-  uint8_t sent_ = 0;
-  uint32_t sentBits_ = 0;
-  bool isAcknowledged_ = false;  // by a data line that was high
-  bool hasStarted_ = false;      // and no byte has come since
+  bool holdsData_ = false;  // low, whatever the target does
+  uint32_t clocks_ = 0;     // of the byte that is on its way: eight for its bits, one to acknowledge it
+  uint32_t received_ = 0;
+  uint8_t sent_ = kReleased;
+  bool hasStarted_ = false;  // and no byte has come since
 
   Transfer transfer_ = Transfer::None;
   uint8_t index_ = 0;

@@ -10,6 +10,13 @@ class TwoWireMaster {
   TwoWireMaster(std::function<void(uint32_t offset, uint32_t lines)> write, std::function<uint32_t()> read)
       : write_(std::move(write)), read_(std::move(read)) {}
 
+  /// Whether somebody acknowledges the address.
+  bool finds(uint8_t address) {
+    start();
+    const bool answers = send(address);
+    stop();
+    return answers;
+  }
   /// The first transfer ends before the second one starts, or with a repeated start.
   uint32_t readRegister(uint8_t index, int bytes, bool stopsBetween = true) {
     start();
@@ -47,29 +54,23 @@ class TwoWireMaster {
     set(kClock);
     set(kData);
   }
-  void send(uint8_t byte) {
-    for (int bit = 7; bit >= 0; --bit) {
-      byte >> bit & 1 ? set(kData) : clear(kData);
-      set(kClock);
-      clear(kClock);
-    }
-    acknowledge();
+  bool send(uint8_t byte) {
+    for (int bit = 7; bit >= 0; --bit) exchange(byte >> bit & 1);
+    return !exchange(true);
   }
   uint8_t receive() {
     uint8_t byte = 0;
-    set(kData);
-    for (int bit = 0; bit < 8; ++bit) {
-      set(kClock);
-      byte = byte << 1 | (read_() >> 1 & 1);
-      clear(kClock);
-    }
-    acknowledge();
+    for (int bit = 0; bit < 8; ++bit) byte = byte << 1 | exchange(true);
+    exchange(false);  // acknowledges it
     return byte;
   }
-  void acknowledge() {
-    clear(kData);
+  /// Sends a bit and returns what the data line shows meanwhile.
+  bool exchange(bool bit) {
+    bit ? set(kData) : clear(kData);
     set(kClock);
+    const bool answer = read_() & kData;
     clear(kClock);
+    return answer;
   }
 
   const std::function<void(uint32_t, uint32_t)> write_;
