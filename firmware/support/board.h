@@ -110,12 +110,16 @@ static inline void set_timer(uint64_t time) {
 #define RESET_SYNDROME REGISTER(0x58021100)
 #define SECURE_WATCHDOG_RESET (1u << 2)
 
-// More devices, each with the file in src/peripherals that lists its registers. Interrupt lines stand in
-// signals/signal_router.cpp. Nothing is connected to the pins of the GPIO controllers.
+// More devices, each with the file in src/peripherals that lists its registers. Interrupt lines stand in the
+// last column of signals/signal_router.cpp. Nothing is connected to the pins of the GPIO controllers.
+// Programs can't reach the kalu2_timers, kalu2_talax_dualtimer, talax_watchdog and talax_sysctrl that
+// --list-regs shows: they belong to another memory map.
 //   0x50100000 + 0x1000 * n   GPIO controllers 0 to 3                 gpio/talax_gpio.cpp
 //   0x50110000 + 0x1000 * n   DMA controllers 0 to 3                  dma/qd903_dmac.cpp
+//   0x50206000                the display's serial port               spi/qs417_ssp.cpp
 //   0x50302000                counters, beside the LEDs and buttons   system_control/fpga_sysctrl.cpp
 //   0x58000000 + 0x1000 * n   timers 0 to 3, of the system counter    timers/generic_timer.cpp
+//   0x5802e000                a watchdog that counts at 32 kHz        watchdog/talax_watchdog.cpp
 //   0x5802f000                a timer that counts at 32 kHz           timers/talax_timer.cpp
 
 // Interrupt lines of the devices.
@@ -123,6 +127,7 @@ static inline void set_timer(uint64_t time) {
 #define UART_TRANSMIT_LINE(n) (33 + 2 * (n))
 #define DMA_LINE(n) (58 + 3 * (n))
 #define GPIO_LINE(n) (68 + (n))
+#define DISPLAY_LINE 52
 
 // The interrupt controller, a PLIC with 128 sources. Interrupt line n of the processor is its source n + 1.
 #define INTERRUPT_PRIORITY(line) REGISTER(0x0c000000 + 4 * ((line) + 1))
