@@ -21,7 +21,7 @@ static void begin_picture(void) {
   DISPLAY_DATA = 0x22;
   DISPLAY_LINES = DISPLAY_DESELECTED;
   DISPLAY_LINES = DISPLAY_SELECTED;
-  DISPLAY_DATA = 0x72;  // data follows; the first pixel has no low byte
+  DISPLAY_DATA = 0x72;  // data follows
 }
 
 // How long z * z + c stays near zero, with 12 bits behind the point.
@@ -42,8 +42,8 @@ static void draw_picture(void) {
     for (int32_t x = 0; x < 320; ++x) {
       const uint32_t steps = steps_to_escape((x - 220) * 40, (y - 120) * 40);
       const uint32_t colour = steps == 31 ? 0 : steps << 11 | steps * steps / 16 << 5 | (31 - steps);
-      if (x || y) DISPLAY_DATA = colour & 0xff;
       DISPLAY_DATA = colour >> 8;
+      DISPLAY_DATA = colour & 0xff;
     }
   }
   DISPLAY_LINES = DISPLAY_DESELECTED;

@@ -59,14 +59,12 @@ static void fill(uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32
     tell_display(0x70, 2 + i);
     tell_display(0x72, window[i] & 0xff);
   }
-  // A pixel's low byte goes first, that of the first pixel in a transfer of its own.
   tell_display(0x70, 0x22);
-  tell_display(0x72, colour & 0xff);
   DISPLAY_LINES = DISPLAY_SELECTED;
   DISPLAY_DATA = 0x72;
   for (uint32_t i = 0; i < width * height; ++i) {
     DISPLAY_DATA = colour >> 8;
-    DISPLAY_DATA = colour & 0xff;  // of the next pixel
+    DISPLAY_DATA = colour & 0xff;
   }
   DISPLAY_LINES = DISPLAY_DESELECTED;
 }

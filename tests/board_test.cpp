@@ -549,7 +549,7 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   sendToDisplay({0x70, 0, 0x02});
   sendToDisplay({0x72, 0, 1});
   sendToDisplay({0x70, 0, 0x22});
-  sendToDisplay({0x72, 0x07});
+  sendToDisplay({0x72, 0x07, 0});
   EXPECT_EQ(look(160 + 319, 517 + 10 + 239), 0x00E000u);
 
   std::string messages;
@@ -569,7 +569,7 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   sendToDisplay({0x70, 0, 0x07});
   sendToDisplay({0x72, 0, 7});
   sendToDisplay({0x70, 0, 0x22});
-  sendToDisplay({0x72, 0xF8});
+  sendToDisplay({0x72, 0xF8, 0});
   EXPECT_EQ(look(160 + 319, 517 + 10 + 7) >> 16, 0xF8u);
 }
 

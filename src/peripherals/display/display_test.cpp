@@ -43,17 +43,17 @@ TEST_F(Lcd, PutsThePixelsOfAStreamIntoTheWindow) {
   send({0x72, 0x34, 0x12, 0x78, 0x56});
   deselect();
   send({0x72, 0x9A});
-  EXPECT_EQ(pixels, (std::vector<Pixel>{{0, 0, 0x3400}, {1, 0, 0x7812}, {0, 0, 0x9A56}}));
+  EXPECT_EQ(pixels, (std::vector<Pixel>{{0, 0, 0x3412}, {1, 0, 0x7856}})) << "half a pixel isn't shown";
   deselect();
-  send({0x72, 0xBC});
-  EXPECT_EQ(pixels.back(), (Pixel{0, 0, 0xBC56})) << "the low byte is still the last one that came";
+  send({0x72, 0xBC, 0xDE});
+  EXPECT_EQ(pixels.back(), (Pixel{0, 0, 0xBCDE}));
   deselect();
 
   for (const auto& [index, value] : {std::pair{3, 10}, {4, 0}, {5, 12}, {7, 5}}) writeRegister(index, value);
   pixels.clear();
   send({0x70, 0, 0x22});
   deselect();
-  send({0x73, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+  send({0x73, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
   std::vector<std::pair<uint32_t, uint32_t>> places;
   for (const Pixel& pixel : pixels) places.emplace_back(pixel.column, pixel.row);
   EXPECT_EQ(places, (decltype(places){{10, 5}, {11, 5}, {12, 5}, {10, 6}, {11, 6}}));

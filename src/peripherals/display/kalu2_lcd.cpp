@@ -75,16 +75,13 @@ void KALU2_LCD::writeRegister(uint32_t value) {
   }
 }
 
-// The first byte completes the first pixel, whose low byte is the last one that came before; from then on
-// each takes two, the low one first.
+/// Each pixel takes two bytes, the high one first.
 void KALU2_LCD::receivePixelData(uint32_t value) {
   const uint32_t number = pixelBytes_++;
-  if (number % 2) {
-    lowByte_ = value;
-    return;
-  }
+  if (number % 2 == 0) return setHighByte(colour_, value);
+  setLowByte(colour_, value);
   const uint32_t place = number / 2 & 0x7FFFF, width = lastColumn_ - firstColumn_ + 1;
   if (width == 0) return;  // there is no room for it
   const uint64_t column = firstColumn_ + place % width, row = firstRow_ + place / width;
-  LCD.setValue((column << 32) + (row << 16) + static_cast<uint16_t>(lowByte_ + (value << 8)));
+  LCD.setValue((column << 32) + (row << 16) + static_cast<uint16_t>(colour_));
 }

@@ -32,5 +32,5 @@ class KALU2_LCD final : public kt::WroughtComponent {
   uint32_t lastColumn_ = 319;
   uint32_t firstRow_ = 0;
   uint32_t pixelBytes_ = 0;  // of the transfer
-  uint32_t lowByte_ = 0;     // of the pixel that comes next
+  uint32_t colour_ = 0;      // of the pixel that is coming
 };
