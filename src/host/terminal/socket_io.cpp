@@ -17,17 +17,6 @@ constexpr size_t kInputSize = 16384;
 // the target prints.
 constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
-constexpr auto kMostTimeToLeave = 20ms;
-
-constexpr char kIac = '\xFF';                  // begins every telnet command
-constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last of those that have an option
-constexpr std::string_view kTelnetRequests[] = {
-    {"\xFF\xFD\x03", 3},  // DO SUPPRESS-GO-AHEAD
-    {"\xFF\xFB\x03", 3},  // WILL SUPPRESS-GO-AHEAD
-    {"\xFF\xFD\x00", 3},  // DO BINARY
-    {"\xFF\xFB\x00", 3},  // WILL BINARY
-    {"\xFF\xFB\x01", 3},  // WILL ECHO
-};
 
 }  // namespace
 
@@ -77,8 +66,7 @@ void SocketIO::enableFlowControl() {
 void SocketIO::requestStop() {
   loop_.post([this] {
     stopping_ = true;  // and there is no next client to keep anything for
-    if (std::exchange(reader_, Reader::Here) == Reader::Asked) transmitted_.skip(1);
-    sendOutput();
+    trustReader();
   });
   loop_.stop();
 }
@@ -104,26 +92,19 @@ void SocketIO::connect(const Client& client) {
     sendOutput();
     takeInput();
   };
-  // Who only wants to know whether somebody listens, as `nc -z` does, leaves at once.
-  reader_ = stopping_ ? Reader::Here : Reader::New;
-  later(kMostTimeToLeave, [this] {
-    if (reader_ == Reader::New) reader_ = Reader::Here;
-    sendOutput();
-  });
-  request_ = settings_.telnet ? 0 : std::size(kTelnetRequests);
-  typed_ = 0;
-  answered_ = {};
+  giveTimeToLeave(Reader::New);
+  requests_ = {};
   sendRequest();
 }
 
-bool SocketIO::isNegotiating() const { return request_ < std::size(kTelnetRequests) && !stopping_; }
+bool SocketIO::isNegotiating() const { return settings_.telnet && !requests_.areOver() && !stopping_; }
 
 void SocketIO::sendRequest() {
   if (isNegotiating()) {
-    client_->send(std::string(kTelnetRequests[request_]));
-    later(2s, [this, request = request_] {
-      if (request_ != request) return;
-      ++request_;
+    client_->send(std::string(requests_.current()));
+    later(2s, [this, asked = requests_.current()] {
+      if (!isNegotiating() || requests_.current() != asked) return;
+      requests_.next();
       sendRequest();
       takeInput();
     });
@@ -133,29 +114,12 @@ void SocketIO::sendRequest() {
   }
 }
 
-/// Takes the telnet commands from among what the user types. Some clients say what they want without being
-/// asked, and then answer nothing.
-void SocketIO::takeAnswers() {
-  std::string& input = client_->input;
-  while ((typed_ = std::min(input.find(kIac, typed_), input.size())) + 3 <= input.size()) {
-    const auto command = static_cast<uint8_t>(input[typed_ + 1]);
-    if (command < kWill || command > kDont) {
-      ++typed_;
-      continue;
-    }
-    for (size_t i = 0; i < std::size(kTelnetRequests); ++i) {
-      if (kTelnetRequests[i].back() == input[typed_ + 2] && !std::exchange(answered_[i], true)) break;
-    }
-    input.erase(typed_, 3);
-  }
-}
-
 void SocketIO::takeInput() {
   std::string& input = client_ ? client_->input : left_;
   if (client_ && isNegotiating()) {
-    takeAnswers();
-    while (isNegotiating() && answered_[request_]) {
-      ++request_;
+    requests_.takeAnswers(input);
+    while (isNegotiating() && requests_.isAnswered()) {
+      requests_.next();
       sendRequest();
     }
     if (isNegotiating()) return;
@@ -175,7 +139,8 @@ void SocketIO::takeInput() {
 /// The client says no more, but may wait for the answer, as `nc -q 1` does.
 void SocketIO::endInput() {
   if (isNegotiating()) return client_->close();
-  if (!stopping_) reader_ = Reader::Unknown;
+  if (!stopping_) reader_ = Reader::Silent;
+  sendOutput();
   closeAfterAnswer(10);
 }
 
@@ -187,28 +152,29 @@ void SocketIO::closeAfterAnswer(int mostSeconds) {
   });
 }
 
-/// Whoever has left altogether refuses the first byte. Until that is clear, it stays here for the next
-/// client.
-void SocketIO::lookForReader() {
-  if (reader_ != Reader::Unknown || client_->trySend(transmitted_.peek().substr(0, 1)) == 0) return;
-  reader_ = Reader::Asked;
-  later(kMostTimeToLeave, [this] {
-    reader_ = Reader::Here;
-    transmitted_.skip(1);
-    sendOutput();
+/// Keeps the output back for the next client until it is clear that this one stays.
+void SocketIO::giveTimeToLeave(Reader reader) {
+  reader_ = stopping_ ? Reader::Here : reader;
+  later(20ms, [=, this] {
+    if (reader_ == reader) trustReader();
   });
 }
 
+void SocketIO::trustReader() {
+  if (std::exchange(reader_, Reader::Here) == Reader::Asked) transmitted_.skip(1);
+  sendOutput();
+}
+
 void SocketIO::sendOutput() {
-  while (client_ && !isNegotiating() && !transmitted_.isEmpty()) {
-    if (reader_ != Reader::Here) {
-      lookForReader();
-      break;
+  if (client_ && !isNegotiating()) {
+    if (reader_ == Reader::Silent && client_->trySend(transmitted_.peek().substr(0, 1)) > 0)
+      giveTimeToLeave(Reader::Asked);
+    while (reader_ == Reader::Here && !transmitted_.isEmpty()) {
+      const std::string_view bytes = transmitted_.peek();
+      const size_t sent = client_->trySend(bytes);
+      transmitted_.skip(sent);
+      if (sent < bytes.size()) break;
     }
-    const std::string_view bytes = transmitted_.peek();
-    const size_t sent = client_->trySend(bytes);
-    transmitted_.skip(sent);
-    if (sent < bytes.size()) break;
   }
   if (const size_t used = transmitted_.used(); used > limit()) {
     transmitted_.skip(used - limit());

@@ -1,7 +1,6 @@
 // The host end of a serial line: a TCP port to which a terminal program, or any other client, connects.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -9,6 +8,7 @@
 
 #include "framework/socket_loop.h"
 #include "host/terminal/byte_queue.h"
+#include "host/terminal/telnet_requests.h"
 
 /// Serves one client at a time; the newest takes the line over. The simulation gives and takes bytes without
 /// ever waiting. While nobody is connected the line keeps the last 16,383 bytes for the next client.
@@ -42,6 +42,13 @@ class SocketIO {
 
  private:
   using Client = std::shared_ptr<kt::SocketConnection>;
+  /// Only who is here gets output. The others may have left, and it would be lost.
+  enum class Reader {
+    New,     // perhaps only looks whether somebody listens, as `nc -z` does
+    Silent,  // has said all
+    Asked,   // the same, but was given the first byte, which it refuses if it has left
+    Here
+  };
 
   size_t limit() const;
   void later(std::chrono::milliseconds delay, kt::SocketLoop::Task task);
@@ -49,11 +56,11 @@ class SocketIO {
   void connect(const Client& client);
   bool isNegotiating() const;
   void sendRequest();
-  void takeAnswers();
   void takeInput();
   void endInput();
   void closeAfterAnswer(int mostSeconds);
-  void lookForReader();
+  void giveTimeToLeave(Reader reader);
+  void trustReader();
   void sendOutput();
   void pump();
 
@@ -68,12 +75,10 @@ class SocketIO {
 
   // The loop's own.
   Client client_;
-  enum class Reader { New, Here, Unknown, Asked } reader_ = Reader::Here;  // unknown when it says no more
-  std::string left_;                // what the last client sent and the target hasn't read yet
-  size_t request_ = 0;              // the telnet request that waits for its answer
-  std::array<bool, 5> answered_{};  // which of them the client has answered
-  size_t typed_ = 0;                // bytes at the start of the client's input that are no answers
-  bool inputWaits_ = false;         // for the target to take what came before
+  Reader reader_ = Reader::Here;
+  TelnetRequests requests_;
+  std::string left_;         // what the last client sent and the target hasn't read yet
+  bool inputWaits_ = false;  // for the target to take what came before
   bool stopping_ = false;
   uint64_t pumped_ = 0;  // what `written` was when the loop last looked
 
