@@ -123,6 +123,9 @@ TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
   ASSERT_EQ(view.KUMOSetParameters(1, &limit, &error), eslapi::KUMO_STATUS_OK);
   EXPECT_EQ(second.limit, 8u) << "within the parent's limits";
   EXPECT_EQ(limit.intValue, 8) << "which the debugger learns";
+  auto size = number("size", 0x100000003);
+  ASSERT_EQ(viewOf(*board).KUMOSetParameters(1, &size, &error), eslapi::KUMO_STATUS_OK);
+  EXPECT_EQ(size.intValue, 3) << "as much as the board can hold";
 
   eslapi::KUMOParameterValue_t title{.parameterID = parameterId("title"),
                                      .dataType = eslapi::KUMO_PARAM_STRING};

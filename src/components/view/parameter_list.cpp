@@ -92,6 +92,9 @@ KUMOReturn_t ParameterList::write(uint32_t count, KUMOParameterValue_t* values,
     const Status status =
         parameter->access.write(isText ? value.stringValue.str() : DebugAccess::toBytes(value.intValue));
     if (status != KUMO_STATUS_OK) return status;
+    // A component may hold fewer bits.
+    if (!isText && parameter->access.read)
+      value.intValue = DebugAccess::fromBytes<int64_t>(parameter->access.read());
   }
   return KUMO_STATUS_OK;
 }
