@@ -345,7 +345,9 @@ void Processor::runQuantum() {
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);
   if (stop == Stop::Breakpoint && !isDiverted())  // or a breakpoint of before a reset would stop the next run
-    for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
+    for (const Core::Hit& hit : core.hits())
+      // Who has stopped the simulation meanwhile and steps on has seen the program there.
+      if (hit.kind != Core::Hit::Kind::Code || nextStepEnd() == end) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   endSteps();
 }

@@ -276,13 +276,13 @@ TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
   EXPECT_NEAR(sc_core::sc_time_stamp().to_seconds(), 1, 0.1);
 }
 
-TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhere) {
+TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrSteppedOn) {
   debug("firmware/demo.elf", [&] {
     const uint64_t start = 0x30001000, end = start + 20;
-    // li a0, 4; lui a1, 0x30002; the call that prints the text there; j .
-    uint32_t code[] = {0x00400513, 0x300025b7, 0x01f01013, 0x00100073, 0x40705013, 0x0000006f};
+    // li a0, 4; lui a1, 0x30002; the call that prints the text there; nop; j .
+    uint32_t code[] = {0x00400513, 0x300025b7, 0x01f01013, 0x00100073, 0x40705013, 0x00000013, 0x0000006f};
     uint32_t text = '\n', done = 0;
-    cpu->KUMOMemWrite({.location = {0, start}}, 6, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOMemWrite({.location = {0, start}}, 7, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     const uint32_t breakpoint = setBreakpoint({}, end);
@@ -291,6 +291,14 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhere) {
     };
     EXPECT_EQ(runToStop(), breakpoint);
     EXPECT_EQ(cpu->KUMOGetPC(), end);
+
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+    debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { cpu->KUMOExecStop(); }); };
+    EXPECT_EQ(runToStop(), 0u);
+    EXPECT_EQ(cpu->KUMOGetPC(), end);
+    EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
+    EXPECT_EQ(debugger.waitForStop(), 0u);
+    EXPECT_EQ(cpu->KUMOGetPC(), end + 4);
   });
 }
 
