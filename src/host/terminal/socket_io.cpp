@@ -81,7 +81,11 @@ void SocketIO::connect(const Client& client) {
   client_ = client;
   connected_ = true;
   client->inputLimit = kMostInput;
-  client->onData = [this] { takeInput(); };
+  hasAsked_ = false;
+  client->onData = [this] {
+    hasAsked_ = true;
+    takeInput();
+  };
   client->onDrained = [this] { sendOutput(); };
   client->onEnd = [this] { endInput(); };
   client->input = std::exchange(left_, {});
@@ -141,7 +145,7 @@ void SocketIO::endInput() {
   if (isNegotiating()) return client_->close();
   if (!stopping_) reader_ = Reader::Silent;
   sendOutput();
-  closeAfterAnswer(10);
+  if (hasAsked_) closeAfterAnswer(10);  // others, such as `ncat localhost 5000 >log &`, listen to the end
 }
 
 /// The answer is over when the target has printed nothing for a second. Some print all the time.

@@ -76,6 +76,7 @@ class SocketIO {
   // The loop's own.
   Client client_;
   Reader reader_ = Reader::Here;
+  bool hasAsked_ = false;  // the client has sent something
   TelnetRequests requests_;
   std::string left_;         // what the last client sent and the target hasn't read yet
   bool inputWaits_ = false;  // for the target to take what came before

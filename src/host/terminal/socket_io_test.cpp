@@ -153,7 +153,8 @@ TEST(SocketIO, answersClientsThatSayNoMoreAndKeepsTheAnswersOfThoseWhoHaveLeft) 
   SocketTestClient next(line.getPort());
   EXPECT_EQ(next.receive(13), "second answer");
 
-  shutdown(next.descriptor(), SHUT_WR);
+  shutdown(next.descriptor(), SHUT_WR);  // this one only listens
+  std::this_thread::sleep_for(1200ms);
   transmit(line, "the end");
   place.reset();
   EXPECT_EQ(next.receiveAll(), "the end");
