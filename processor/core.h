@@ -56,7 +56,7 @@ class Surroundings {
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
   /// The target calls its host: the operation stands in a0, its parameter in a1, and the answer goes to a0.
-  /// Nothing: there is none yet, and the call comes again when the core runs on.
+  /// Nothing: there is none yet. The call comes again when the core runs on, unless it was sent elsewhere.
   virtual std::optional<uint32_t> semihostingCall() = 0;
 
  protected:

@@ -18,7 +18,7 @@ class Host {
   enum Stream { Input, Output, Error };
   virtual void write(Stream stream, std::string_view text) = 0;
   /// Returns how many characters there were, up to the size of the buffer; 0 if none will come, and nothing
-  /// if the simulation stops first.
+  /// if the simulation stops first, or nobody wants them any more.
   virtual std::optional<size_t> read(std::span<char> buffer) = 0;
   /// The result of a call that somebody else has served.
   virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
@@ -37,8 +37,7 @@ class Semihosting {
  public:
   Semihosting(Core& core, Host& host) : core_(core), host_(host) {}
 
-  /// Serves the call whose number and parameter stand in a0 and a1. Nothing: the simulation stops before
-  /// there is an answer.
+  /// Serves the call whose number and parameter stand in a0 and a1, as Surroundings::semihostingCall() tells.
   std::optional<uint32_t> call();
 
   std::string commandLine;
