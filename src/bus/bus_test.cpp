@@ -212,6 +212,17 @@ TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
   EXPECT_FALSE(bus->readBurst(~uint64_t{0} - 7, words, 2, 4));
 }
 
+TEST(RegisterBank, RefusesTwoRegistersAtOneOffset) {
+  kt::ComponentType type = test::TestDevice::type();
+  type.unlistedRegisters = {{0xFE0, "REVISION", kt::constant(1)}};
+  try {
+    type.instantiate("device");
+    ADD_FAILURE();
+  } catch (const std::runtime_error& error) {
+    EXPECT_STREQ(error.what(), "device: the registers \"ID\" and \"REVISION\" are both at 0xfe0");
+  }
+}
+
 TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
   Bus port;
   port.connectTo(*board->lookupPort("outer.tqbus_s"));

@@ -1,5 +1,10 @@
 #include "bus/register_bank.h"
 
+#include <stdexcept>
+#include <utility>
+
+#include "framework/text.h"
+
 namespace tq {
 
 kt::WireEnd registers(RegisterRules rules, Range offsets) {
@@ -29,7 +34,11 @@ void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
     if (!offsets.contains(row.offset)) continue;
     const size_t word = (row.offset - offsets.first) / 4;
     if (word >= byWord_.size()) byWord_.resize(word + 1);
-    byWord_[word] = &row;
+    if (const kt::Register* other = std::exchange(byWord_[word], &row)) {
+      throw std::runtime_error(kt::formatText("%s: the registers \"%s\" and \"%s\" are both at 0x%03x",
+                                              device_.getHierarchicalName().c_str(), other->name.c_str(),
+                                              row.name.c_str(), row.offset));
+    }
   }
 }
 
