@@ -328,6 +328,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
     if (traces_(Traces::Callbacks)) trace("addCallback()");
     const bool isNews = wakeUp_->raise();
     if (isNews && traces_(Traces::Callbacks)) trace("addCallback(): setting pending_callbacks...");
+    if (getCurrentThread()) ownTask_->set(0);
   });
   wakeUp_->raise();  // for what was queued before
 

@@ -84,6 +84,8 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   sc_core::sc_event afterMeeting_;
   std::atomic<bool> started_ = false;
   sc_core::sc_event timersEvent_;
+  // Does nothing, but ends the quantum of a thread that has itself posted a task.
+  const std::unique_ptr<kt::v1_scheduler::Timer> ownTask_ = create("own task", [] { return 0; });
   std::unique_ptr<WakeUp> wakeUp_;
   std::unique_ptr<StopRequest> stop_;
 };

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 #include "runtime/simulation_fixture.h"
@@ -101,10 +102,10 @@ TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
     EXPECT_EQ(timer->remaining(), 1000u);
     EXPECT_EQ(kt::timeOfCaller(*scheduler), 400u);
     signal->notify();
-    EXPECT_EQ(ahead.breaks, 2) << "it has to know what comes before its quantum ends";
+    kt::TaskQueue::instance().post([&] { times.push_back(now()); });
+    EXPECT_EQ(ahead.breaks, 3) << "it has to know what comes before its quantum ends";
     ahead.lead = 5000;
     EXPECT_EQ(timer->remaining(), 1u) << "still set";
-    kt::TaskQueue::instance().post([&] { times.push_back(now()); });  // as a debugger does
     scheduler->wait(ahead.lead);
   });
   const auto processor = scheduler->createThread("processor", ahead);
@@ -159,7 +160,7 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
       scheduler->setMinSyncLatency(c.minSyncLatency);
       if (c.event) timer->set(c.event);
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
-      kt::TaskQueue::instance().post([] {});  // as another host thread does at any time
+      std::thread([] { kt::TaskQueue::instance().post([] {}); }).join();  // at any time
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
     }
     timer->set(0);
