@@ -359,31 +359,33 @@ class Writer final : HostRegisters {
   void jumpByRegister(const Op& op) {
     load(kA, op.rs1);
     if (op.immediate) to_.add(kA, op.immediate);
+    const Label none = to_.newLabel();
     if (isReturn(op))
-      jumpToOneOf(piece_.returns(), op);
+      jumpToOneOf(piece_.returns(), none, op);
     else if (op.target && piece_.find(op.target))
-      jumpToOneOf({&op.target, 1}, op);
+      jumpToOneOf({&op.target, 1}, none, op);
+    to_.bind(none);
     jumpByTable(op);
   }
 
   /// Looks for the block that kA leads to by halves: many calls in a piece can be of the same function.
-  void jumpToOneOf(std::span<const Op* const> targets, const Op& op) {
-    if (targets.empty()) return;
-    const size_t half = targets.size() / 2;
-    const Label other = to_.newLabel();
-    to_.cmp(kA, targets[half]->pc);
-    if (half > 0) {
-      to_.jae(other);
-      jumpToOneOf(targets.first(half), op);
-      to_.bind(other);
-      return jumpToOneOf(targets.subspan(half), op);
+  void jumpToOneOf(std::span<const Op* const> targets, const Label& none, const Op& op) {
+    if (targets.size() > 1) {
+      const size_t half = targets.size() / 2;
+      const Label upper = to_.newLabel();
+      to_.cmp(kA, targets[half]->pc);
+      to_.jae(upper);
+      jumpToOneOf(targets.first(half), none, op);
+      to_.bind(upper);
+      jumpToOneOf(targets.subspan(half), none, op);
+    } else if (!targets.empty()) {
+      to_.cmp(kA, targets[0]->pc);
+      to_.jne(none);
+      to_.sub(kRemaining, op.position);
+      to_.jle(leaveAt(op, op.position));
+      link(op);
+      to_.jmp(startOf(*piece_.find(targets[0])));
     }
-    to_.jne(other);
-    to_.sub(kRemaining, op.position);
-    to_.jle(leaveAt(op, op.position));
-    link(op);
-    to_.jmp(startOf(*piece_.find(targets[0])));
-    to_.bind(other);
   }
 
   void jumpByTable(const Op& op) {

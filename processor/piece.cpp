@@ -21,6 +21,8 @@ bool isPlain(const Op& op) {
   return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
 }
 
+bool isCall(const Op& op) { return leads(op.operation) && op.rd == 1; }
+
 }  // namespace
 
 Piece::Piece(const Op* hot, Core::Context& context) {
@@ -39,13 +41,13 @@ Piece::Piece(const Op* hot, Core::Context& context) {
         if (const Op* present = blockAt(op->target->pc)) op->target = present;
         follow(op->target);
       }
-      const bool isCall = leads(op->operation) && op->rd == 1;
-      const Op* next = isCall ? blockAt(op->pc + op->length) : nullptr;
-      if (!next) continue;
-      follow(next);
-      returns_.push_back(next);
+      if (isCall(*op)) follow(blockAt(op->pc + op->length));
     }
-  std::erase_if(returns_, [&](const Op* op) { return !find(op); });
+  for (const Block& block : blocks_) {
+    const Op& last = block.end[-1];
+    const Block* next = isCall(last) ? findAt(last.pc + last.length) : nullptr;
+    if (next) returns_.push_back(next->first);
+  }
   std::ranges::sort(returns_, {}, &Op::pc);
 }
 
