@@ -336,9 +336,9 @@ void Processor::runQuantum() {
                     : steps          ? core.step()
                                      : core.run(std::min(budget, left - Core::kLongestBlock));
   isExecuting_ = false;
+  const auto isDiverted = core.watchForDiversion();
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
-  const auto isDiverted = core.watchForDiversion();
   // A core that the stop of the simulation has kept from its next instruction lets the others go on, too.
   if (reached > now || stop == Stop::Requested) scheduler_.wait(reached - std::min(now, reached));
   // What others hear of, they hear when simulated time has come as far as the program.
