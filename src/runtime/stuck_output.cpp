@@ -6,14 +6,14 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
-#include <map>
+#include <fstream>
 #include <string>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "framework/file_descriptor.h"
@@ -42,43 +42,53 @@ bool isRunsOutput(int file) {
   return name.is_absolute() || name == nameOf(STDOUT_FILENO) || name == nameOf(STDERR_FILENO);
 }
 
-/// The files on which writers wait, and from which nobody has read anything for 3 s.
-std::vector<int> findStuckOutputs(std::stop_token stop) {
-  std::vector<pollfd> outputs;
-  std::map<int, int> unread;
+/// The files that take none of the run's output at the moment.
+std::vector<int> findFullOutputs() {
+  std::vector<int> full;
   for (const int file : numbersIn("/proc/self/fd")) {
     const int flags = fcntl(file, F_GETFL);
     // What doesn't hold up its writers has somebody who looks after it.
     if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY || !isRunsOutput(file)) continue;
-    if (ioctl(file, FIONREAD, &unread[file]) == 0) outputs.push_back({file, POLLOUT, 0});
+    pollfd output{file, POLLOUT, 0};
+    int unread;  // which devices of other kinds don't know
+    if (poll(&output, 1, 0) == 0 && ioctl(file, FIONREAD, &unread) == 0) full.push_back(file);
   }
-  // Many short looks: a long write fills up at once what has been read, and hides it from most of them.
-  for (int looks = 0; looks < 30 && !outputs.empty() && !stop.stop_requested();) {
-    if (poll(outputs.data(), outputs.size(), 100) == 0) ++looks;
-    std::erase_if(outputs, [&](const pollfd& output) {
-      int left;
-      return output.revents || ioctl(output.fd, FIONREAD, &left) || left != unread[output.fd];
-    });
-  }
-  std::vector<int> stuck;
-  for (const pollfd& output : outputs) stuck.push_back(output.fd);
-  return stuck;
+  return full;
+}
+
+/// Whoever waits in a write goes on with what is left of it, to the file that has its number now.
+void interruptWriters() {
+  struct sigaction goOn = {};
+  goOn.sa_handler = [](int) {};
+  goOn.sa_flags = SA_RESTART;
+  sigaction(SIGURG, &goOn, nullptr);
+  for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
+}
+
+/// How much the process has written, where the kernel counts it. An interrupted write counts at once, a long
+/// one otherwise only at its end.
+std::string countWritten() {
+  std::ifstream counts("/proc/self/io");
+  std::string read, written;
+  std::getline(std::getline(counts, read), written);
+  return written;
 }
 
 }  // namespace
 
 void releaseStuckWriters(std::stop_token stop, const std::string& reason) {
-  const kt::FileDescriptor full(open("/dev/full", O_WRONLY | O_CLOEXEC));
+  const kt::FileDescriptor nowhere(open("/dev/full", O_WRONLY | O_CLOEXEC));
+  std::string written;
+  int idleLooks = 0;
   while (kt::sleepUnlessStopped(std::chrono::milliseconds(100), stop)) {
-    const std::vector<int> files = findStuckOutputs(stop);
-    if (files.empty() || stop.stop_requested()) continue;
-    for (const int file : files) dup2(full.get(), file);
-    // Interrupted, they write again: to what is there now.
-    struct sigaction goOn = {};
-    goOn.sa_handler = [](int) {};
-    goOn.sa_flags = SA_RESTART;
-    sigaction(SIGURG, &goOn, nullptr);
-    for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
+    const std::vector<int> files = findFullOutputs();
+    if (!files.empty()) interruptWriters();
+    const std::string before = std::exchange(written, countWritten());
+    idleLooks = files.empty() || written != before ? 0 : idleLooks + 1;
+    if (idleLooks < 30) continue;
+    idleLooks = 0;
+    for (const int file : files) dup2(nowhere.get(), file);
+    interruptWriters();
     std::fprintf(stderr, "WARNING: %sNobody has read the output for 3 s. The rest of it is lost.\n",
                  reason.c_str());
   }
