@@ -38,7 +38,7 @@ void waitForInput() {
     came = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || !tasks.isAnswerWanted() || tasks.isStopping(); });
+  tasks.serveUntil([&] { return came || !tasks.isInputWanted(); });
 }
 
 }  // namespace

@@ -61,13 +61,12 @@ class TaskQueue {
   /// Makes a waiting simulation thread look at its condition again.
   void wake();
 
-  /// The simulation is to pause, or does so now. A wait for a user's input can take forever: such waits
-  /// end when isStopping(), and begin anew when the simulation goes on.
+  /// The simulation is to pause, or does so now.
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
 
-  /// For the simulation thread. A wait for what the program has asked for, such as a user's input, also ends
-  /// when this is false: the program may have been reset or held meanwhile.
+  /// For the simulation thread. A wait for what the program has asked for also ends when this is false: the
+  /// program may have been reset or held meanwhile.
   bool isAnswerWanted() const { return !isAnswerObsolete_ || !isAnswerObsolete_(); }
   /// Tells that while it lives.
   class AnswerWait {
@@ -78,6 +77,9 @@ class TaskQueue {
     ~AnswerWait() { instance().isAnswerObsolete_ = nullptr; }
     AnswerWait(const AnswerWait&) = delete;
   };
+  /// The same for a user's input, which can take forever: such a wait also ends when the simulation stops,
+  /// and begins anew when it goes on.
+  bool isInputWanted() const { return isAnswerWanted() && !isStopping(); }
 
   /// How a running simulation hears that there is work: a function that any thread may call and that only
   /// raises a flag. An empty one when there is no such simulation.

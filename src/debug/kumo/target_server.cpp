@@ -173,8 +173,7 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
   }
   if (unread.empty()) {
     auto& tasks = kt::TaskQueue::instance();
-    tasks.serveUntil(
-        [&] { return isInputReady_ || first->hasLeft || !tasks.isAnswerWanted() || tasks.isStopping(); });
+    tasks.serveUntil([&] { return isInputReady_ || first->hasLeft || !tasks.isInputWanted(); });
     if (!isInputReady_ || first->hasLeft) return;  // the count stays as it was, and somebody else is asked
     unread = fetchInput(*first, streamId, count);
   }

@@ -78,8 +78,7 @@ std::string SorelInstanceSemihosting::readInput(uint64_t fileDescriptor, uint64_
     if (!(flags & NonBlocking)) {
       auto& tasks = kt::TaskQueue::instance();
       tasks.serveUntil([&] {
-        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || !tasks.isAnswerWanted() ||
-               tasks.isStopping();
+        return !input.empty() || unblocked_ || !inputRequest_.hasStreams() || !tasks.isInputWanted();
       });
     }
   }
