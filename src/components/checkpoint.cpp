@@ -104,16 +104,18 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
   check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
 }
 
-std::string saveWhole(const std::string& directory,
+std::string saveWhole(const std::string& root,
                       const std::function<std::string(const std::string& folder)>& save) {
   namespace fs = std::filesystem;
   try {
-    const fs::path place = directory;
+    const fs::path last = root, place = last.parent_path();
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
+    fs::remove(last);  // until the new one comes, there are files of two checkpoints
     for (const fs::path& file : fs::directory_iterator(folder.path))
-      fs::rename(file, place / file.filename());
+      if (file.filename() != last.filename()) fs::rename(file, place / file.filename());
+    fs::rename(folder.path / last.filename(), last);
     return {};
   } catch (const std::system_error& error) {
     return std::string("Error: ") + error.what();

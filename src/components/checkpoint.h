@@ -157,9 +157,10 @@ class Checkpoint final : public eslapi::KUInterface {
                                              {{"message", "Message contents.", 1024}}};
 };
 
-/// Lets `save` write into a new folder within the checkpoint's. Without errors those files then take the
-/// place of older ones; with errors all stays as it was. Answers what went wrong, or an empty text.
-std::string saveWhole(const std::string& directory,
+/// Lets `save` write into a new folder beside `root`, the file without which nothing is restored. Without
+/// errors those files then take the place of older ones; with errors all stays as it was. Answers what went
+/// wrong, or an empty text. Should the process be killed, there is one whole checkpoint, or no root.
+std::string saveWhole(const std::string& root,
                       const std::function<std::string(const std::string& folder)>& save);
 
 }  // namespace cp

@@ -84,7 +84,7 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
 
 TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {
   const auto save = [&](uint32_t pitch, const char* errors) {
-    return saveWhole(folder.path, [&](const std::string& place) {
+    return saveWhole(files.path("root"), [&](const std::string& place) {
       Beeper().checkpoint.save({place, "other"});
       return Beeper{pitch}.checkpoint.save({place, "board.beeper"}) + errors;
     });
@@ -100,7 +100,13 @@ TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {
   EXPECT_EQ(save(3, ""), "");
   EXPECT_EQ(savedPitch(), 3u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "nothing else stays behind";
-  EXPECT_NE(saveWhole(folder / "missing", [](auto&) { return ""; }), "");
+  EXPECT_NE(saveWhole(folder / "missing/x-root", [](auto&) { return ""; }), "");
+
+  // As when the process is killed while the files take their places.
+  fs::remove(folder / "other-root");
+  fs::create_directories(folder / "other-root/in the way");
+  EXPECT_NE(save(4, ""), "");
+  EXPECT_FALSE(fs::exists(files.path("root"))) << "the others may belong to two checkpoints";
 }
 
 }  // namespace

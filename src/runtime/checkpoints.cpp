@@ -65,7 +65,8 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
     if (forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save")) return "";
     return "What was there before stays as it is.";
   };
-  if (const std::string error = cp::saveWhole(directory, save); !error.empty())
+  const std::string root = cp::Files(directory, kEngineName).path("root");
+  if (const std::string error = cp::saveWhole(root, save); !error.empty())
     report.error(kFailure, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
                  error.c_str());
 }
