@@ -140,11 +140,11 @@ void ConsoleControl::watch() {
         : signal == SIGQUIT ? "\nSimulation received Ctrl-Break"
                             : "");
     say("\nTerminating simulation...\n\n");
-    std::fprintf(
-        stderr,
-        "WARNING: %sWhat the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
-        reason.c_str());
   }
+  std::fprintf(
+      stderr,
+      "WARNING: %sWhat the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
+      reason.c_str());
   _exit(exitCodeOf(signal));
 }
 

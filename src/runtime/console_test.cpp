@@ -82,7 +82,7 @@ TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
     std::raise(SIGTERM);
     for (;;) pause();
   };
-  EXPECT_EXIT(build(), testing::ExitedWithCode(2), "");
+  EXPECT_EXIT(build(), testing::ExitedWithCode(2), "is lost");
 }
 
 TEST(ConsoleControlDeathTest, StopsWithItsReaderWhateverItHasInherited) {
