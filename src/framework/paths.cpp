@@ -26,4 +26,19 @@ std::filesystem::path createDirectories(const std::filesystem::path& path) {
                                                     : std::filesystem::path();
 }
 
+std::pair<std::string, std::string> splitInstance(std::string_view argument) {
+  const size_t place = argument.find_first_of("=/");
+  if (place == argument.npos || argument[place] == '/') return {"", std::string(argument)};
+  return {std::string(argument.substr(0, place)), std::string(argument.substr(place + 1))};
+}
+
+std::ifstream openText(const std::filesystem::path& file) {
+  std::ifstream in(file);
+  for (const char mark : {'\xEF', '\xBB', '\xBF'}) {
+    if (in.peek() != std::char_traits<char>::to_int_type(mark)) break;
+    in.get();
+  }
+  return in;
+}
+
 }  // namespace kt

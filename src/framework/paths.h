@@ -1,7 +1,11 @@
-// Where the program and its libraries lie, and directories that it makes.
+// Where the program and its libraries lie, directories that it makes, and files that users name.
 #pragma once
 
 #include <filesystem>
+#include <fstream>
+#include <string>
+#include <string_view>
+#include <utility>
 
 namespace kt {
 
@@ -12,5 +16,12 @@ std::filesystem::path moduleDirectory(const void* address);
 /// Makes a directory with its missing parents. Its full path; empty when the path is relative or it can't be
 /// made.
 std::filesystem::path createDirectories(const std::filesystem::path& path);
+
+/// The two parts of "INSTANCE=FILE". The instance may be missing, and the file's folders may have a '=' in
+/// their names.
+std::pair<std::string, std::string> splitInstance(std::string_view argument);
+
+/// Opens a text behind the byte order mark with which some editors begin.
+std::ifstream openText(const std::filesystem::path& file);
 
 }  // namespace kt

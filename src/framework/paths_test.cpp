@@ -19,5 +19,23 @@ TEST(Paths, CreatesMissingParents) {
   EXPECT_EQ(createDirectories("relative"), "");
 }
 
+TEST(Paths, TellAnInstanceFromAFolder) {
+  using Parts = std::pair<std::string, std::string>;
+  EXPECT_EQ(splitInstance("cpu0=/a=b/c.elf"), Parts("cpu0", "/a=b/c.elf"));
+  EXPECT_EQ(splitInstance("/a=b/c.elf"), Parts("", "/a=b/c.elf"));
+  EXPECT_EQ(splitInstance("c.elf"), Parts("", "c.elf"));
+}
+
+TEST(Paths, OpenTextsBehindTheirByteOrderMark) {
+  const TestFolder folder;
+  for (const std::string text : {"line", "\xEF\xBB\xBFline"}) {
+    std::ofstream(folder / "text") << text;
+    std::string line;
+    std::getline(openText(folder / "text"), line);
+    EXPECT_EQ(line, "line");
+  }
+  EXPECT_FALSE(openText(folder / "missing"));
+}
+
 }  // namespace
 }  // namespace kt

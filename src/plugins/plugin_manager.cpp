@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <iostream>
 #include <stdexcept>
+#include <tuple>
 #include <utility>
 
 #include "components/parameter.h"
@@ -49,11 +50,8 @@ Request::Request(std::string_view text) {
     settings.emplace_back(setting.substr(0, equals), setting.substr(std::min(equals + 1, end)));
     text.remove_prefix(end + 1);
   }
-  if (const size_t equals = text.find('='); equals != text.npos) {
-    instance = text.substr(0, equals);
-    text.remove_prefix(equals + 1);
-  }
-  file = text;
+  std::tie(instance, file) = splitInstance(text);
+  text = file;
   if (constexpr std::string_view kMark = "<<internal><"; text.starts_with(kMark) && text.ends_with(">>")) {
     builtIn = text.substr(kMark.size(), text.size() - kMark.size() - 2);
     if (instance.empty()) instance = builtIn;

@@ -18,6 +18,7 @@
 #include "components/parameter.h"
 #include "framework/global_data.h"
 #include "framework/numbers.h"
+#include "framework/paths.h"
 #include "framework/text.h"
 #include "runtime/console.h"
 #include "runtime/kumo_plugin.h"
@@ -335,19 +336,19 @@ void CommandLine::allowRemoteSorel() {
 }
 
 void CommandLine::addApplication(Text argument) {
-  const auto [instance, file] = splitPrefix(argument, '=');
+  const auto [instance, file] = kt::splitInstance(argument);
   applications.push_back({loadTarget(instance), file});
 }
 
 void CommandLine::addData(Text argument) {
-  const auto [instance, rest] = splitPrefix(argument, '=');
+  const auto [instance, rest] = kt::splitInstance(argument);
   const auto [file, location] = splitSuffix(rest, '@');
   if (splitPrefix(location, ':').second.empty()) fail(": --data: no address value is given.");
   data.push_back({loadTarget(instance), file, location});
 }
 
 void CommandLine::addDump(Text argument) {
-  const auto [instance, rest] = splitPrefix(argument, '=');
+  const auto [instance, rest] = kt::splitInstance(argument);
   const auto [file, location] = splitSuffix(rest, '@');
   if (location.empty()) fail(": --dump: no address and size is given");
   const auto [memorySpace, range] = splitPrefix(location, ':');
@@ -360,7 +361,7 @@ void CommandLine::addDump(Text argument) {
 }
 
 void CommandLine::addBreakpoint(Text argument) {
-  const auto [instance, rest] = splitPrefix(argument, '=');
+  const auto [instance, rest] = kt::splitInstance(argument);
   const auto [thread, place] = splitPrefix(rest, ':');
   RunSettings::Breakpoint breakpoint{
       instance, address(place, ": --break: invalid address value " + place), {}};
@@ -372,7 +373,7 @@ void CommandLine::addBreakpoint(Text argument) {
 }
 
 void CommandLine::addStartAddress(Text argument) {
-  const auto [instance, place] = splitPrefix(argument, '=');
+  const auto [instance, place] = kt::splitInstance(argument);
   settings.startAddresses.push_back({instance, address(place, ": --start: invalid address value " + place)});
 }
 
@@ -411,7 +412,7 @@ void CommandLine::loadPlugins() {
         value("QN_TRACE_PLUGINS"));
   engine.plugins.loadFromEnvironment();
   for (Text argument : plugins) {
-    const std::string path = argument.substr(argument.find_last_of("|=") + 1);
+    const std::string path = kt::splitInstance(argument.substr(argument.rfind('|') + 1)).second;
     if (!path.starts_with("<<")) {
       requireFile(path, ": '" + argument + "': plug-in not found with path: " + path);
     }

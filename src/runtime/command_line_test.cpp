@@ -70,6 +70,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"--plugin", "a=1|missing.so"}, ": 'a=1|missing.so': plug-in not found with path: missing.so\n"},
       {{"cpu0.elf"}, ": 'cpu0.elf': application file not found\n"},
       {{"-a", "cpu0=/"}, ": '/': application file not found\n"},
+      {{"-a", "/a=b/c"}, ": '/a=b/c': application file not found\n"},
       {{endless}, ": '" + endless + "': File name too long\n"},
       {{"-s", endless}, ": '" + endless + "': The input argument provided is not a directory\n"},
       {{"--data", "/home/me@here/f.bin@0x1000"}, ": '/home/me@here/f.bin': data file not found\n"},

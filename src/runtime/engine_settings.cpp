@@ -5,6 +5,7 @@
 
 #include "debug/kumo/call_log.h"
 #include "framework/file_descriptor.h"
+#include "framework/paths.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
 #include "runtime/report_handler.h"
@@ -34,7 +35,7 @@ bool SimulationEngine::getParameter(const std::string& name, std::string& value)
 
 bool SimulationEngine::readConfigurationFile(const std::string& file) {
   constexpr const char* kFault = "configuration file error";
-  std::ifstream in(file);
+  std::ifstream in = kt::openText(file);
   if (!in) getReportHandler().error(kFault, "%s: Opening file", file.c_str());
   if (in && readAssignments(in, file, [this](auto& name, auto& value) { return setParameter(name, value); }))
     return true;

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "bus/fastmem/fast_ram_config.h"
+#include "framework/paths.h"
 #include "framework/text.h"
 
 namespace FastRAM {
@@ -285,7 +286,7 @@ std::unique_ptr<BusMaster> createStore() {
   const FastRAMConfig& config = getConfig();
   if (!config.enabled) return nullptr;
   if (config.path.empty()) exitWith("FastRAM: ERROR - Configuration file name should not be empty.\n%s", "");
-  std::ifstream file(config.path);
+  std::ifstream file = kt::openText(config.path);
   if (!file) exitWith("FastRAM: ERROR - Could not open '%s'\n", config.path);
   auto store = std::make_unique<BusMaster>();
   if (!store->readConfiguration(file)) {

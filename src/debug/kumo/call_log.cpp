@@ -4,6 +4,8 @@
 #include <fstream>
 #include <iostream>
 
+#include "framework/paths.h"
+
 namespace kumo {
 
 using namespace eslapi;
@@ -460,7 +462,7 @@ std::unique_ptr<KUMO> makeCallLog(KUMO& target, const std::string& name, const L
 }
 
 LogFilter::LogFilter(const std::string& parameterFile) {
-  std::ifstream in(parameterFile);
+  std::ifstream in = kt::openText(parameterFile);
   if (!in) std::cerr << "Unable to open parameter file \"" << parameterFile << "\"" << std::endl;
   for (std::string line; std::getline(in, line);) {
     const auto numberAfter = [&](std::string_view key, uint32_t& number) {

@@ -5,6 +5,7 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "framework/paths.h"
 #include "framework/text.h"
 
 namespace CPIPerClass {
@@ -127,7 +128,7 @@ constexpr Directive kDirectives[] = {
 bool CPIPerClassParser::ReadFile(const std::string& name) {
   name_ = name;
   Place place{name, 0};
-  std::ifstream in(name);
+  std::ifstream in = kt::openText(name);
   for (std::string text; std::getline(in, text);) {
     ++place.number;
     try {
