@@ -32,9 +32,9 @@ bool isOne(const char* variable) {
 }
 
 int stackSize(const SchedulerRunnable& runnable) {
-  constexpr uint64_t page = 0x1000, most = 0x7ffff000;
   // SystemC refuses less than three pages of the host, which may have 64 KiB, and makes one of them a guard.
-  const uint64_t least = std::max<uint64_t>(0x20000, 3 * sysconf(_SC_PAGESIZE));
+  const uint64_t page = sysconf(_SC_PAGESIZE);
+  const uint64_t least = std::max<uint64_t>(0x20000, 3 * page), most = 0x80000000 - page;
   uint64_t asked = runnable.getThreadProperty(ThreadProperty::StackSize).value_or(0);
   return static_cast<int>((std::clamp(asked, least, most) + page - 1) / page * page);
 }
