@@ -39,8 +39,9 @@ __attribute__((used)) static void start(void) {
   memset(__bss_start, 0, (uintptr_t)__bss_size);
   _set_tls(__tls_base);
   __libc_init_array();
-  char* noArguments[] = {NULL};
-  exit(main(0, noArguments));
+  char name[] = "program";  // test frameworks and others rely on one
+  char* arguments[] = {name, NULL};
+  exit(main(1, arguments));
 }
 
 /// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the

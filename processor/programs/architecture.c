@@ -149,7 +149,7 @@ static void hostClock(void) {
 }
 
 int main(int count, char** arguments) {
-  CHECK(count == 0 && !arguments[0]);
+  CHECK(count == 1 && *arguments[0] && !arguments[1]);
   exceptions();
   userMode();
   interrupts();
