@@ -137,7 +137,7 @@ static inline void set_timer(uint64_t time) {
 
 static inline void enable_interrupt(int line) {
   INTERRUPT_PRIORITY(line) = 1;
-  INTERRUPT_ENABLE(line) |= 1u << ((line + 1) % 32);
+  INTERRUPT_ENABLE(line) = INTERRUPT_ENABLE(line) | 1u << ((line + 1) % 32);
 }
 
 // Control and status registers.

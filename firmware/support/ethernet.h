@@ -33,7 +33,7 @@
 static inline void ethernet_start(uint8_t address[6], uint16_t transmit_control) {
   ETHERNET_BANK = 1;
   for (int i = 0; i < 6; ++i) address[i] = (&ETHERNET_ADDRESS)[i];
-  ETHERNET_CONTROL |= 1u << 11;  // frames that were sent free their memory
+  ETHERNET_CONTROL = ETHERNET_CONTROL | 1u << 11;  // frames that were sent free their memory
   ETHERNET_BANK = 0;
   ETHERNET_TRANSMIT_CONTROL = transmit_control | 1;
   ETHERNET_RECEIVE_CONTROL = 1u << 8;
