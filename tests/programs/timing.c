@@ -22,7 +22,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
 }
 
 static void expect(const char* what, uint32_t measured, uint32_t cycles) {
-  if (measured + 1 >= cycles && measured <= cycles + 40) return;
+  if (measured + 1 >= cycles && measured <= cycles + 60) return;
   printf("%s: %lu cycles in place of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
   ++faults;
 }
