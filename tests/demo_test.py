@@ -44,7 +44,7 @@ class Board:
 
     def variable(self, name):
         """The value of a global variable of 32 bits."""
-        symbols = subprocess.check_output(["riscv64-unknown-elf-nm", self.program], text=True)
+        symbols = subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
         address = int(re.search(rf"^(\w+) . {name}$", symbols, re.MULTILINE)[1], 16)
         return self.sorel.call("component.ZEP_KALU2_Ombra_DRX_710.cpu0", "memory_read",
                                spaceId=0, address=address, byteWidth=4, count=1)["data"][0]
