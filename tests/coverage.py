@@ -1,7 +1,7 @@
 """Runs a program to its end, or that of a --timelimit, and tells which lines of a source file never ran.
 Start the simulation first:
 
-  ./run --sorel-server build/release/firmware/power.elf
+  ./run --sorel-server -p build/release/firmware/power.elf
   python3 tests/coverage.py 7100 build/release/firmware/power.elf power.c"""
 import re
 import subprocess

@@ -1,4 +1,5 @@
-"""Runs a program as a debugger of the KUMO interface. Start it first: ./run --kumo-server PROGRAM"""
+"""Runs a program as a debugger of the KUMO interface. Start it first, and give this the port that it prints:
+./run --kumo-server -p PROGRAM"""
 import socket
 import struct
 import sys
@@ -10,7 +11,7 @@ class Kumo:
     Packets are written as values: numbers have 32 bits, texts end with a zero, bytes stand for themselves.
     """
 
-    def __init__(self, target=None, port=7000):
+    def __init__(self, port, target=None):
         self.socket = socket.create_connection(("localhost", port))
         self.stream = self.socket.makefile("rwb")
         self.callbacks = []
@@ -62,7 +63,7 @@ class Kumo:
 
 
 if __name__ == "__main__":
-    cpu = Kumo("cpu0", *map(int, sys.argv[1:]))
+    cpu = Kumo(int(sys.argv[1]), "cpu0")
     print(f"The program starts at {cpu.call(115, words=1)[0]:#x}")
     cpu.call(4, bytes(number in (2, 5) for number in range(14)))  # the callbacks that it wants
     cpu.call(17)  # run

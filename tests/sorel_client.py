@@ -1,4 +1,5 @@
-"""Looks into a simulation and steers it. Start one first: ./run --sorel-server build/release/firmware/demo.elf"""
+"""Looks into a simulation and steers it. Start one first, and give this the port that it prints:
+./run --sorel-server -p build/release/firmware/demo.elf"""
 import json
 import socket
 import sys
@@ -7,7 +8,7 @@ import sys
 class Sorel:
     """Calls the functions of everything that the simulation consists of. Each thread needs a client of its own."""
 
-    def __init__(self, port=7100):
+    def __init__(self, port):
         with socket.create_connection(("localhost", port)) as connection:
             self.stream = connection.makefile("rwb")
         self.stream.write(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
@@ -80,7 +81,7 @@ class Sorel:
 if __name__ == "__main__":
     board = "component.ZEP_KALU2_Ombra_DRX_710.zep_kalu2_board."
     uart, ram, engine = board + "UART0", board + "ssram1", "framework.SimulationEngine"
-    sorel = Sorel(*map(int, sys.argv[1:]))
+    sorel = Sorel(int(sys.argv[1]))
     print(len(sorel.ids), "instances")
 
     registers = {r["name"]: r["rscId"] for r in sorel.call(uart, "resource_getList")}

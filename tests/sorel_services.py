@@ -1,7 +1,7 @@
 """Loads tests/programs/questions.c into a processor without a program, steers it, and answers its questions. ./test has
 built it; start the simulation first:
 
-  ./run --sorel-server -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0
+  ./run --sorel-server -p -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0
   python3 tests/sorel_services.py 7100 build/release/tests/programs/questions.elf"""
 import sys
 
