@@ -35,7 +35,7 @@ TEST(ExampleClients, ControlARunningProgramThroughSorel) {
       "sorel_client.py",
       {"--sorel-server", "-a", "firmware/demo.elf", "-C", "zep_kalu2_board.UART0.out_file=-"}, said);
   EXPECT_EQ(program.status, 0) << program.errors;
-  EXPECT_NE(said.find("TALAX_UART_BaudDiv = 0x10\nMemory holds 0x1122334455667788\nStopped after "),
+  EXPECT_NE(said.find("TALAX_UART_BaudDiv = 0x10\nMemory holds 0x1122334455667788\nStopped at 0x1"),
             std::string::npos)
       << said;
 }

@@ -81,6 +81,7 @@ class Sorel:
 if __name__ == "__main__":
     board = "component.ZEP_KALU2_Ombra_DRX_710.zep_kalu2_board."
     uart, ram, engine = board + "UART0", board + "ssram1", "framework.SimulationEngine"
+    cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
     sorel = Sorel(int(sys.argv[1]))
     print(len(sorel.ids), "instances")
 
@@ -104,5 +105,7 @@ if __name__ == "__main__":
     while sorel.event()["fields"]["RUNNING"]:
         pass
     time = sorel.call(engine, "simulationTime_get")
-    print(f"Stopped after {time['ticks'] / time['tickHz']:.6f} simulated seconds")
+    pc = sorel.call(cpu, "resource_getResourceInfo", group="General", name="pc")["rscId"]
+    address = sorel.call(cpu, "resource_read", rscIds=[pc])["data"][0]
+    print(f"Stopped at {address:#x}, after {time['ticks'] / time['tickHz']:.6f} simulated seconds")
     sorel.call(engine, "simulation_requestShutdown")
