@@ -1,4 +1,4 @@
-// The first DMA controller copies memory and interrupts at the end. Once it is no longer trusted, the board
+// A DMA controller copies memory and interrupts at the end. Once it is no longer trusted, the board
 // keeps it away from secure memory.
 
 #include <stdio.h>
@@ -6,7 +6,8 @@
 
 #include "board.h"
 
-#define DMA 0x50110000u
+#define CONTROLLER 0  // or 1: the other two are never secure
+#define DMA (0x50110000u + 0x1000u * CONTROLLER)
 #define DMA_INTERRUPT_CLEAR REGISTER(DMA + 0x008)
 #define DMA_ERROR_STATUS REGISTER(DMA + 0x00c)
 #define DMA_ERROR_CLEAR REGISTER(DMA + 0x010)
@@ -22,7 +23,7 @@
 #define ENABLE_WITH_INTERRUPTS (1u | 1u << 14 | 1u << 15)
 
 #define NON_SECURE_MASTERS REGISTER(0x500800d0)
-#define DMA0_MASTER (1u << 16)
+#define DMA_MASTER (1u << (16 + CONTROLLER))
 
 #define WORDS 1024
 _Static_assert(WORDS <= 4095, "more need several transfers");
@@ -54,12 +55,12 @@ static void copy(void) {
 
 int main(void) {
   for (uint32_t i = 0; i < WORDS; ++i) source[i] = 0x9e3779b9 * (i + 1);
-  enable_interrupt(DMA_LINE(0));
+  enable_interrupt(DMA_LINE(CONTROLLER));
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT);
   SET_CSR(mstatus, INTERRUPTS_ON);
   DMA_CONFIGURATION = 1;
   copy();
-  NON_SECURE_MASTERS |= DMA0_MASTER;
+  NON_SECURE_MASTERS |= DMA_MASTER;
   copy();
   return 0;
 }

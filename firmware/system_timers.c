@@ -5,12 +5,12 @@
 
 #include "board.h"
 
-// The subsystem's first timer.
-#define SYSTEM_TIMER 0x58000000u
+#define NUMBER 0  // of the subsystem's timers 0 to 2
+#define SYSTEM_TIMER (0x58000000u + 0x1000u * NUMBER)
 #define COUNT REGISTER(SYSTEM_TIMER + 0x00)
 #define TICKS_LEFT REGISTER(SYSTEM_TIMER + 0x28)  // sets all 64 bits that the count is compared with
 #define TIMER_CONTROL REGISTER(SYSTEM_TIMER + 0x2c)
-#define SYSTEM_TIMER_LINE 3
+#define SYSTEM_TIMER_LINE (3 + NUMBER)
 
 static volatile int interrupts;
 static volatile uint32_t interrupted_at;
