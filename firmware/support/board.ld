@@ -6,4 +6,4 @@ __ram_size = 4M;
 __stack_size = 64K;
 INCLUDE picolibcpp.ld
 /* The processor would start a handler at an odd half of a word 2 bytes too early. */
-ASSERT((DEFINED(trap) ? trap : 0) % 4 == 0, "trap() needs the attribute aligned(4)")
+ASSERT((DEFINED(trap) ? trap : 0) % 4 == 0, "trap() needs the attributes aligned(4) and, unless it is naked, interrupt")
