@@ -52,6 +52,12 @@ std::pair<far_atomic::far_atomic_op_t, uint32_t> requestFor(Operation instructio
   }
 }
 
+/// The host's memory for the page of an address, as far as the table knows it.
+std::byte* hostPage(const auto& table, uint32_t address) {
+  const uint8_t* const host = table.direct(tq::Range::page(address).first, 1);
+  return reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
+}
+
 }  // namespace
 
 void BusAccess::connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& unit, uint32_t id) {
@@ -91,14 +97,29 @@ Outcome BusAccess::transfer(Access& access) {
     if (access.exclusive) {
       loaded_ = access.data;
     } else if (isMemory) {
-      const uint8_t* host = table.direct(tq::Range::page(access.address).first, 1);
-      access.page = reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
+      access.page = hostPage(table, access.address);
     }
     return outcomeOf(result);
   };
-  if (access.kind != Access::Kind::Write) return run(routes.read);
+  if (access.kind != Access::Kind::Write) {
+    const Outcome outcome = run(routes.read);
+    if (access.kind == Access::Kind::Fetch && outcome == Outcome::Done && !access.page) findShared(access);
+    return outcome;
+  }
   if (access.exclusive && hasChanged(routes, access.address)) return Outcome::ExclusiveFailed;
   return run(routes.write);
+}
+
+/// Where secure and non-secure memory share a page, nobody gets all of it but a debugger. What a refused
+/// fetch answers isn't what the memory holds.
+void BusAccess::findShared(Access& fetch) {
+  tq::RouteTable<tq::AccessRead>& debugger = routesOf({.address = fetch.address}, true).read;
+  tq::DataTransferRecord question{.beats = 0};
+  debugger.access(fetch.address, question);
+  const uint8_t* held = debugger.direct(fetch.address, fetch.size);
+  if (!held || std::memcmp(held, &fetch.data, fetch.size) != 0) return;
+  fetch.page = hostPage(debugger, fetch.address);
+  fetch.isShared = true;
 }
 
 /// Where the host has the memory, no monitor sees who else writes to it: only the word itself tells.

@@ -47,6 +47,7 @@ class BusAccess {
     return recent.key == key ? *recent.routes : findRoutes(access, debug, key);
   }
   tq::RouteTables& findRoutes(const Access& access, bool debug, uint32_t key);
+  void findShared(Access& fetch);
   bool hasChanged(const tq::RouteTables& routes, uint32_t address) const;
   bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>

@@ -38,6 +38,9 @@ struct Access {
   /// The answer of memory: where the host has the whole page, for later accesses of this kind until the page
   /// is invalidated.
   std::byte* page = nullptr;
+  /// The answer to a fetch from a page that isn't open as a whole: the page only tells whether code there has
+  /// changed, and each address has to be asked for.
+  bool isShared = false;
 };
 
 enum class Outcome : uint8_t {

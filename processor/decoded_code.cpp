@@ -84,7 +84,7 @@ bool Core::fetch(uint32_t address, uint32_t& instruction, CodePage& page) {
         return false;
       }
       data = access.data;
-      page = {number, access.page, page.lasting && access.page};
+      page = {number, access.isShared ? nullptr : access.page, page.lasting && access.page};
       if (access.page && !localMemory(at, 2)) code_->setBusPage(at, access.page);
     }
     instruction |= uint32_t{data} << (at == address ? 0 : 16);
