@@ -73,11 +73,13 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define MEMORY_CONTROL REGISTER(0x58008000)
 
 // Which peripherals behind a protection controller of the board non-secure accesses may reach, and which ones
-// unprivileged accesses, as all those of DMA controllers are: a bit for each.
+// unprivileged accesses, as all those of DMA controllers are: a bit for each. Peripherals that are non-secure
+// have the latter in a register of their own.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
 #define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x500800c0 + 4 * (controller))
+#define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x400800c0 + 4 * (controller))
 #define DISPLAY_PERIPHERAL (1u << 1)  // of controller 1, as the next
-#define UART0_PERIPHERAL (1u << 5)
+#define UART_PERIPHERAL(n) (1u << (5 + (n)))
 
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
@@ -121,6 +123,7 @@ static inline void set_timer(uint64_t time) {
 //   0x58000000 + 0x1000 * n   timers 0 to 3, of the system counter    timers/generic_timer.cpp
 //   0x5802e000                a watchdog that counts at 32 kHz        watchdog/talax_watchdog.cpp
 //   0x5802f000                a timer that counts at 32 kHz           timers/talax_timer.cpp
+//   0x50080000, 0x58008000    interrupts of refused accesses          protection/*.cpp
 
 // Interrupt lines of the devices.
 #define UART_RECEIVE_LINE(n) (32 + 2 * (n))
