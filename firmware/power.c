@@ -1,6 +1,6 @@
 // A sleep without power. Under this policy the processor is switched off when it sleeps, and the next
-// interrupt starts the program anew. Memories keep what they hold, and so does a register that is there for
-// this.
+// interrupt starts the program anew, with the processor's timer at 0. Memories keep what they hold, and so
+// does a register that is there for this.
 
 #include <stdio.h>
 
