@@ -1,5 +1,6 @@
 #include "host/visualisation/board_window.h"
 
+#include <X11/Xlib.h>
 #include <locale.h>
 #include <pthread.h>
 #include <signal.h>
@@ -25,17 +26,30 @@ void warnOfLostDisplay() {
   std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
 }
 
+int sleepForGood(Display*) {
+  warnOfLostDisplay();
+  for (;;) pause();
+}
+
+decltype(&XSetErrorHandler) setErrorHandler;
+
+/// Over ssh, displays refuse shared memory as a request that they don't know. SDL, which has a handler of its
+/// own in place while it asks for some, understands only that access is denied.
+int hearError(Display* display, XErrorEvent* error) {
+  if (std::exchange(error->error_code, BadAccess) == BadRequest) {
+    const XErrorHandler asking = setErrorHandler(hearError);
+    setErrorHandler(asking);
+    if (asking != hearError) return asking(display, error);
+  }
+  return sleepForGood(display);
+}
+
 /// The X library calls these handlers when the display or the window has gone, and would end the process when
 /// they came back.
 void outliveDisplay(const kt::DynamicLibrary& x11) {
-  const auto sleepForGood = [](auto*...) -> int {
-    warnOfLostDisplay();
-    for (;;) pause();
-  };
-  using ForConnection = int (*)(void* display);
-  using ForRequest = int (*)(void* display, void* error);
-  if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) set(sleepForGood);
-  if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
+  if (const auto set = x11.getSymbol<decltype(XSetIOErrorHandler)>("XSetIOErrorHandler")) set(sleepForGood);
+  setErrorHandler = x11.getSymbol<decltype(XSetErrorHandler)>("XSetErrorHandler");
+  if (setErrorHandler) setErrorHandler(hearError);
 }
 
 /// Whether a thread still waits for its display when the process ends. The last step of an ordinary end,
