@@ -1,14 +1,17 @@
 #include "runtime/console.h"
 
 #include <poll.h>
+#include <sys/stat.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <iterator>
 #include <string>
 #include <system_error>
 #include <utility>
@@ -79,6 +82,31 @@ void takeSignal(int signal, siginfo_t* info, void*) {
   errno = former;
 }
 
+bool isPipe(int file) {
+  struct stat status;
+  return fstat(file, &status) == 0 && S_ISFIFO(status.st_mode);
+}
+
+/// Waits for the first signal. Whoever has started the run over ssh without a terminal sends none, not even
+/// with Ctrl-C: only the other ends of its three streams close. That counts like a reader who goes.
+void awaitSignal() {
+  pollfd files[] = {
+      {eventPipe[0], POLLIN, 0}, {STDIN_FILENO, 0, 0}, {STDOUT_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
+  struct sigaction hangup;
+  sigaction(SIGHUP, nullptr, &hangup);
+  if (hangup.sa_handler == SIG_IGN || !std::ranges::all_of(files, isPipe, &pollfd::fd)) return;
+  for (int others = 3; others > 0;) {
+    if (poll(files, std::size(files), -1) < 0) continue;
+    if (files[0].revents) return;
+    for (pollfd& file : files) {
+      if (!file.revents) continue;
+      file.fd = -1;
+      --others;
+    }
+  }
+  std::raise(SIGPIPE);
+}
+
 char receiveSignal() {
   char event = kEnd;
   while (read(eventPipe[0], &event, 1) < 0 && errno == EINTR) {
@@ -91,7 +119,6 @@ char receiveSignal() {
 ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
   requests = 0;
-  watcher_ = std::thread([this] { watch(); });
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
@@ -107,6 +134,7 @@ ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(st
     sigaddset(&heard, signal);
   }
   pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
+  watcher_ = std::thread([this] { watch(); });
 }
 
 ConsoleControl::~ConsoleControl() {
@@ -123,6 +151,7 @@ std::optional<int> ConsoleControl::exitCode() const {
 }
 
 void ConsoleControl::watch() {
+  awaitSignal();
   int signal = receiveSignal();
   if (signal == kEnd) return;
   const char* const limit = limitOf(signal);

@@ -103,6 +103,21 @@ TEST(ConsoleControlDeathTest, StopsWithItsReaderWhateverItHasInherited) {
   EXPECT_EXIT(print(), testing::ExitedWithCode(7), "");
 }
 
+// As ssh leaves a command without a terminal, which may have nothing to print.
+TEST(ConsoleControlDeathTest, StopsWhenTheOtherEndsOfItsStreamsClose) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    int input[2], output[2];
+    if (pipe(input) || pipe(output)) return;
+    dup2(input[0], STDIN_FILENO);
+    for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(output[1], stream);
+    const ConsoleControl console([](const char*) -> bool { std::_Exit(7); });
+    for (const int end : {input[1], output[0]}) close(end);
+    for (;;) pause();
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+}
+
 TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto print = [] {
