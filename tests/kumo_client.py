@@ -30,6 +30,8 @@ class Kumo:
         """The next packet, or its words if their number is given. Empty when the server has gone."""
         length = self.stream.read(4)
         packet = self.stream.read(struct.unpack("<I", length)[0]) if len(length) == 4 else b""
+        if words and not packet:
+            raise ConnectionError("The simulation has ended.")
         return struct.unpack_from(f"<{words}I", packet) if words else packet
 
     def attach(self, target):
