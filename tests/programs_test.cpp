@@ -177,4 +177,16 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
   EXPECT_EQ(resumed.exitCode, 0);
 }
 
+/// make took an earlier program for the new one.
+TEST(Programs, AreNotBuiltWithoutTheirLibraries) {
+  const kt::TestFolder folder;
+  const std::string copy = quote(folder.path), log = quote(folder / "log");
+  const std::string prepare = "cp -r ../../firmware/Makefile ../../firmware/support ../../firmware/hello.c " +
+                              copy + " && mkdir " + copy + "/build && touch " + copy + "/build/hello.elf";
+  ASSERT_EQ(std::system(prepare.c_str()), 0);
+  EXPECT_NE(std::system(("make -n -C " + copy + " LDLIBS=missing.a >" + log + " 2>&1").c_str()), 0);
+  const std::string said = kt::contentsOf(folder / "log");
+  EXPECT_NE(said.find("'missing.a'"), std::string::npos) << said;
+}
+
 }  // namespace
