@@ -144,6 +144,7 @@ TEST(Plugins, FailByThemselves) {
   };
   const Case cases[] = {
       {"", text, "Error loading plugin: "},
+      {"", kFolder + "outdated.so", "If it was built for another version of this program"},
       {"", library, "Plugin does not contain GetKUInterface"},
       {"", "<<internal><Nothing>>", "Is this really a valid plugin ?"},
       {"", "|" + kFaulty, "Mismatched '|' at '" + kFaulty + "'"},

@@ -171,6 +171,8 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
     std::string error;
     const DynamicLibrary library = DynamicLibrary::load(request.path, error);
     if (!library && request.isQuiet) return;
+    if (error.find("undefined symbol") != error.npos)
+      error += "\nIf it was built for another version of this program, please build it anew.";
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
     library.keep();
     add(findFactory(library, request.path), request.file, request.instance, request.settings);

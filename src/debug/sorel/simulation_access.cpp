@@ -4,7 +4,7 @@
 
 namespace sorel {
 
-SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation) {
+SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation, ForInstancesOfSize<>) {
   auto* access = eslapi::obtain<kt::KUSorelInterface>(simulation);
   if (!access) access = kt::ComponentRegistry::obtain<kt::KUSorelInterface>(simulation, "kumoSimulation");
   return access ? access->getSorelConnection() : nullptr;

@@ -34,9 +34,14 @@ class KUSorelInterface : public eslapi::KUInterface {
 
 namespace sorel {
 
+/// Puts the size of an instance into the name by which the system links a function. So it refuses a plug-in
+/// that was built for another size, whose instances would crash the program.
+template <size_t size = sizeof(SorelInstance)>
+struct ForInstancesOfSize {};
+
 /// The connection of a simulation: `simulation` is what a plug-in is given, or the interface registry of a
 /// component's context. Null when there is none.
-SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation);
+SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation, ForInstancesOfSize<> = {});
 
 /// The instructions that all processors have run so far. `contributors` becomes their number.
 uint64_t countInstructions(SorelInstance& caller, size_t* contributors = nullptr);
