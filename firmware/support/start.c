@@ -72,8 +72,8 @@ int sys_semihost_getc(FILE* file) {
 }
 
 /// The C library's own function multiplies its microseconds in too few bits. The host tells the seconds at
-/// the first call.
-int gettimeofday(struct timeval* now, void* zone) {
+/// the first call. Programs with a clock of their own replace this.
+__attribute__((weak)) int gettimeofday(struct timeval* now, void* zone) {
   (void)zone;
   static time_t start = -1;
   const uint64_t microseconds = sys_semihost_elapsed();
