@@ -15,11 +15,21 @@ cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 pc = sorel.call(cpu, "resource_getResourceInfo", group="General", name="pc")["rscId"]
 
 table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=decodedline", program], text=True)
+# Lines belong to the file that was named last. After the end of a function that is the unit's own again.
+rows = r"^CU: (.+):$|^(\S.*):$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
 lines = {}  # by the address where they begin
-for line, address in re.findall(rf"^{re.escape(source)} +(\d+) +0x(\w+) .*x$", table, re.MULTILINE):
-    lines.setdefault(int(address, 16), set()).add(int(line))
-if not lines:
+files, own = set(), ""
+for unit, path, name, line, address in re.findall(rows, table, re.MULTILINE):
+    if not line:
+        own = unit or own
+        file = path or own
+    elif file.endswith(name) and f"/{file}".endswith(f"/{source}"):
+        files.add(file)
+        lines.setdefault(int(address, 16), set()).add(int(line))
+if not files:
     sys.exit(f"{program} has no lines of {source}")
+if len(files) > 1:
+    sys.exit(f"Please name one of them with its folder: {', '.join(sorted(files))}")
 
 # Each address stops the program once.
 breakpoints = {a: sorel.call(cpu, "breakpoint_set", type="code", spaceId=0, address=a) for a in lines}

@@ -61,9 +61,9 @@ TEST(ExampleClients, RunAProgramThroughKUMO) {
 TEST(ExampleClients, TellWhichLinesNeverRan) {
   std::string said;
   const auto program = runWithClient("coverage.py", {"--sorel-server", "firmware/power.elf"}, said,
-                                     "firmware/power.elf power.c");
+                                     "firmware/power.elf firmware/power.c");
   EXPECT_EQ(program.status, 0) << program.errors;
-  EXPECT_EQ(said, "power.c: lines [22] never ran\n") << "it says so itself";
+  EXPECT_EQ(said, "firmware/power.c: lines [22] never ran\n") << "it says so itself";
 }
 
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
