@@ -12,7 +12,6 @@ from sorel_client import Sorel
 port, program, source = sys.argv[1:]
 sorel = Sorel(int(port))
 cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
-pc = sorel.call(cpu, "resource_getResourceInfo", group="General", name="pc")["rscId"]
 
 table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=decodedline", program], text=True)
 # Lines belong to the file that was named last. After the end of a function that is the unit's own again.
@@ -32,15 +31,17 @@ if len(files) > 1:
     sys.exit(f"Please name one of them with its folder: {', '.join(sorted(files))}")
 
 # Each address stops the program once.
-breakpoints = {a: sorel.call(cpu, "breakpoint_set", type="code", spaceId=0, address=a) for a in lines}
+hits = sorel.call(cpu, "event_getEventSource", name="SOREL_BREAKPOINT_HIT")["evSrcId"]
+sorel.call(cpu, "eventStream_create", evSrcId=hits, ecInstId=sorel.own_id)
+breakpoints = {sorel.call(cpu, "breakpoint_set", type="code", spaceId=0, address=a): lines[a] for a in lines}
 missed = set().union(*lines.values())
 try:
     while True:
         sorel.call(0, "simulationTime_run")
+        hit = sorel.event()["fields"]["BPT_ID"]
+        missed -= breakpoints[hit]
         while sorel.call(0, "simulationTime_get")["running"]:
             pass
-        address = sorel.call(cpu, "resource_read", rscIds=[pc])["data"][0]
-        sorel.call(cpu, "breakpoint_delete", bptId=breakpoints.pop(address))
-        missed -= lines[address]
+        sorel.call(cpu, "breakpoint_delete", bptId=hit)
 except ConnectionError:  # the program has ended
     print(f"{source}: lines {sorted(missed)} never ran")
