@@ -14,6 +14,8 @@ sorel = Sorel(int(port))
 cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 
 table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=decodedline", program], text=True)
+# Functions that the linker has left out begin at 0.
+table = re.sub(r"^\S+ +\d+ +0\b.*?(?= - +\w+$)", "", table, flags=re.MULTILINE | re.DOTALL)
 # Lines belong to the file that was named last. After the end of a function that is the unit's own again.
 rows = r"^CU: (.+):$|^(\S.*):$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
 lines = {}  # by the address where they begin
