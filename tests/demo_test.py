@@ -43,11 +43,11 @@ class Board:
             self.printed.extend(self.process.stdout)
 
     def variable(self, name):
-        """The value of a global variable of 32 bits."""
+        """The value of a global variable of 32 bits. There has to be exactly one of the name."""
         symbols = subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
-        address = int(re.search(rf"^(\w+) . {name}$", symbols, re.MULTILINE)[1], 16)
+        [address] = re.findall(rf"^(\w+) . {name}$", symbols, re.MULTILINE)
         return self.sorel.call("component.ZEP_KALU2_Ombra_DRX_710.cpu0", "memory_read",
-                               spaceId=0, address=address, byteWidth=4, count=1)["data"][0]
+                               spaceId=0, address=int(address, 16), byteWidth=4, count=1)["data"][0]
 
     def end(self):
         self.process.terminate()
