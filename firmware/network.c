@@ -12,8 +12,8 @@ enum { ICMP = 1, TCP = 6, UDP = 17 };
 enum { FIN = 1, SYN = 2, RST = 4, PSH = 8, ACK = 16 };
 
 static uint8_t frame[1514], *const payload = frame + 34;
-static uint8_t own_mac[6];
-static uint32_t own_address, gateway;
+static uint8_t own_mac[6], next_mac[6];  // frames go to the latter
+static uint32_t own_address, network_mask, gateway;
 
 static void put(uint8_t* at, uint32_t value, int size) {
   while (size--) *at++ = (uint8_t)(value >> 8 * size);
@@ -29,9 +29,8 @@ static uint16_t checksum(const uint8_t* data, unsigned size, uint32_t sum) {
   return (uint16_t)~sum;
 }
 
-/// Everybody answers to the broadcast address, so this program needn't ask for others.
 static void send_frame(uint16_t type, unsigned size) {
-  memset(frame, 0xff, 6);
+  memcpy(frame, next_mac, 6);
   memcpy(frame + 6, own_mac, 6);
   put(frame + 12, type, 2);
   ethernet_send(frame, 14 + size);
@@ -49,48 +48,94 @@ static void send_packet(uint32_t destination, int protocol, unsigned size) {
   send_frame(0x0800, 20 + size);
 }
 
-/// Waits for a packet of the protocol, and returns the size of its payload.
-static unsigned receive_packet(int protocol) {
-  while (1) {
-    if (ethernet_receive(frame, sizeof frame) && get(frame + 12, 2) == 0x0800 && frame[23] == protocol) {
-      return get(frame + 16, 2) - 20;
-    }
-  }
+/// Whether the frame is a packet of the protocol for us. Without an address, all are.
+static int is_packet(int protocol) {
+  return get(frame + 12, 2) == 0x0800 && frame[23] == protocol &&
+         (!own_address || get(frame + 30, 4) == own_address);
 }
 
-static void ask_for_address(int type) {
+/// Waits for a packet of the protocol, and returns the size of its payload.
+static unsigned receive_packet(int protocol) {
+  while (!ethernet_receive(frame, sizeof frame) || !is_packet(protocol)) {
+  }
+  return get(frame + 16, 2) - 20;
+}
+
+/// Asks once a second until the answer is here: a network that has just come up loses frames.
+static void ask(void (*question)(void), int (*is_answer)(void)) {
+  uint64_t next = 0;
+  do {
+    if (time_now() >= next) {
+      question();
+      next = time_now() + CORE_CLOCK;
+    }
+  } while (!ethernet_receive(frame, sizeof frame) || !is_answer());
+}
+
+// DHCP
+static uint8_t* const message = frame + 42;
+static uint32_t offered_address, address_server;
+
+static void ask_for_address(void) {
   memset(payload, 0, 300);
   put(payload, 68 << 16 | 67, 4);
   put(payload + 4, 300 << 16, 4);
-  uint8_t* message = payload + 8;
   put(message, 0x01010600, 4);
   memcpy(message + 28, own_mac, 6);
   put(message + 236, 0x63825363, 4);
-  const uint8_t options[] = {53, 1, (uint8_t)type, 55, 1, 3, 50, 4};
+  const uint8_t options[] = {53, 1, offered_address ? 3 : 1, 55, 2, 1, 3, 50, 4};
   memcpy(message + 240, options, sizeof options);
-  put(message + 248, own_address, 4);
-  message[252] = 255;
-  const uint32_t wanted = own_address;
-  own_address = 0;
+  put(message + 249, offered_address, 4);
+  put(message + 253, 54 << 8 | 4, 2);
+  put(message + 255, address_server, 4);
+  message[offered_address ? 259 : 247] = 255;
   send_packet(BROADCAST, UDP, 300);
-  own_address = wanted;
-  receive_packet(UDP);
-  own_address = get(payload + 8 + 16, 4);
-  gateway = get(payload + 8 + 20, 4);
 }
 
-static void introduce(void) {
+static uint32_t option(int code) {
+  const uint8_t* const end = frame + sizeof frame - 6;
+  for (const uint8_t* at = message + 240; at < end && *at != 255; at += *at ? 2 + at[1] : 1) {
+    if (*at == code) return get(at + 2, 4);
+  }
+  return 0;
+}
+
+static int is_offer(void) {
+  // Other boards ask, too.
+  if (!is_packet(UDP) || get(payload + 2, 2) != 68 || memcmp(message + 28, own_mac, 6)) return 0;
+  offered_address = get(message + 16, 4);
+  address_server = option(54);
+  network_mask = option(1);
+  gateway = option(3);
+  return 1;
+}
+
+// ARP
+static uint32_t neighbour;
+
+static void ask_for_neighbour(void) {
   uint8_t* request = frame + 14;
   put(request, 0x00010800, 4);
   put(request + 4, 0x06040001, 4);
   memcpy(request + 8, own_mac, 6);
   put(request + 14, own_address, 4);
   memset(request + 18, 0, 6);
-  put(request + 24, gateway, 4);
+  put(request + 24, neighbour, 4);
   send_frame(0x0806, 28);
 }
 
+static int is_neighbour(void) { return get(frame + 12, 2) == 0x0806 && get(frame + 28, 4) == neighbour; }
+
+/// Lets frames go to the address, or to the gateway when that is on another network.
+static void turn_to(uint32_t address) {
+  neighbour = (address ^ own_address) & network_mask ? gateway : address;
+  memset(next_mac, 0xff, 6);
+  ask(ask_for_neighbour, is_neighbour);
+  memcpy(next_mac, frame + 22, 6);
+}
+
 static int ping(uint32_t address) {
+  turn_to(address);
   put(payload, 0x08000000, 4);
   put(payload + 4, 0x00010001, 4);
   put(payload + 2, checksum(payload, 8, 0), 2);
@@ -100,11 +145,11 @@ static int ping(uint32_t address) {
 }
 
 static uint32_t sequence, expected, server;
-static uint16_t port;
+static uint16_t port, own_port;
 
 static void send_segment(int flags, const char* text) {
   const unsigned size = 20 + strlen(text);
-  put(payload, 4000u << 16 | port, 4);
+  put(payload, (uint32_t)own_port << 16 | port, 4);
   put(payload + 4, sequence, 4);
   put(payload + 8, expected, 4);
   put(payload + 12, 0x50000000u | flags << 16 | 1460, 4);
@@ -118,6 +163,8 @@ static void send_segment(int flags, const char* text) {
 
 /// Prints what the server sends, up to its end.
 static int talk(const char* text) {
+  turn_to(server);
+  own_port = (uint16_t)(time_now() | 0x8000);  // the server may still keep that of the last run
   send_segment(SYN, "");
   receive_packet(TCP);
   if (payload[13] & RST) return 0;
@@ -138,11 +185,12 @@ static int talk(const char* text) {
 int main(void) {
   UART_CONTROL(UART(0)) = UART_ENABLE;
   ethernet_start(own_mac, 0);
-  ask_for_address(1);
-  ask_for_address(3);
+  memset(next_mac, 0xff, 6);
+  ask(ask_for_address, is_offer);
+  ask(ask_for_address, is_offer);
+  own_address = offered_address;
   printf("My address is %lu.%lu.%lu.%lu\n", own_address >> 24, own_address >> 16 & 255,
          own_address >> 8 & 255, own_address & 255);
-  introduce();
   printf("The gateway %s\n", ping(gateway) ? "answers" : "is silent");
   puts("The first serial port waits for the address and port of a server");
   for (char typed; (typed = uart_get(UART(0))) >= '.';) {
