@@ -178,6 +178,12 @@ const kt::ComponentType& SMSC_91C111::type() {
 
 void SMSC_91C111::onBuilt() {
   readMacAddress(mac_address, macAddress_);
+  if (enabled && (macAddress_[0] & 1)) {
+    printMessage(kt::MessageLevel::Warning,
+                 "'mac_address' is %s, the address of a group: bridges drop what comes from there. "
+                 "Make its first byte even\n",
+                 toText(macAddress_).c_str());
+  }
   memory_ = smsc::MMU(cache_size);
 
   for (const auto& [place, name, description, atReset, bits, isReadOnly] : kRows) {

@@ -398,6 +398,15 @@ TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
   }
 }
 
+TEST(SMSC_91C111, WarnsOfAnAddressFromWhichNothingArrives) {
+  for (const auto& [address, warns] :
+       {std::pair("01:02:03:04:05:06", true), std::pair("02:02:03:04:05:06", false)}) {
+    testing::internal::CaptureStdout();
+    EthernetBench ethernet({{"enabled", "1"}, {"mac_address", address}});
+    EXPECT_EQ(testing::internal::GetCapturedStdout().find("address of a group") != std::string::npos, warns);
+  }
+}
+
 TEST(SMSC_91C111, SurvivesAnySoftware) {
   EthernetBench ethernet({{"enabled", "1"}, {"cache_size", "8193"}});
   std::minstd_rand random(1);
