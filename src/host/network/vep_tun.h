@@ -11,7 +11,13 @@
 ///   sudo ip tuntap add dev tap0 mode tap user $USER
 ///   sudo ip link set tap0 up
 ///
-/// Boards of one host that meet on a network need addresses of their own: smsc_91c111.mac_address=auto.
+/// The host is on its network, and programs get an address there, after this (with Debian's dnsmasq-base):
+///
+///   sudo ip address add 192.168.7.1/24 dev tap0
+///   sudo dnsmasq --interface=tap0 --bind-interfaces --port=0 --dhcp-range=192.168.7.10,192.168.7.99
+///
+/// For several boards, do this with a bridge: 'sudo ip link add br0 type bridge', 'sudo ip link set br0 up',
+/// and 'sudo ip link set tap0 master br0' for each device.
 class VEPTun final : public VEPBackend {
  public:
   VEPTun(kt::Component& owner, Receiver receiver, std::string interfaceName)
