@@ -1,6 +1,8 @@
 // The board's Ethernet controller, a LAN91C111: enough of a driver to send and receive frames. It is on in
 // runs with -C zep_kalu2_board.smsc_91c111.enabled=1. In others its registers read as zero, and frames seem
 // to come without end. The upper byte of ETHERNET_BANK tells: it is 0x33 when the controller is on.
+// All frames of the network arrive. A real controller drops multicasts that its receive control and its table
+// of groups don't let in.
 #pragma once
 
 #include <stdint.h>
