@@ -194,6 +194,7 @@ void SorelRpcAdapterTcp::waitForPeer() {
   while (!isRead() && !tasks.isStopping())  // or the simulation couldn't stop
     tasks.serveUntil(isRead, std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
   waitsForPeer_ = false;
+  serveInbox();  // before the next event: who gets them faster than it reads would never be heard
 }
 
 void SorelRpcAdapterTcp::connectionLost() {

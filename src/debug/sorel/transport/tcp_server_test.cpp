@@ -11,6 +11,10 @@
 namespace sorel {
 namespace {
 
+constexpr const char* kConnect = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n";
+constexpr const char* kRegister =
+    R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{"instName":"client.x","uniquify":true}})";
+
 class SorelServer : public Sorel {
  protected:
   const uint16_t port = client.call<uint16_t>(0, "tcpServer_start", {{"minPort", 17100}, {"maxPort", 17900}});
@@ -41,11 +45,19 @@ class SorelServer : public Sorel {
     while (!head.empty() && head.back() != ':') head += socket.receive(1);
     return head.empty() ? "" : socket.receive(std::stoul(head.substr(10)) + 1);
   }
+  /// Registers a client as instance 3, which hears of the first event that a test adds.
+  static void listen(kt::SocketTestClient& socket, const std::string& syncEc) {
+    socket.send(kConnect);
+    readHeader(socket);
+    socket.send(frame(kRegister));
+    readFrame(socket);
+    socket.send(
+        frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
+              R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":)" +
+              syncEc + "}}"));
+    readFrame(socket);
+  }
 };
-
-constexpr const char* kConnect = "CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n";
-constexpr const char* kRegister =
-    R"({"jsonrpc":"2.0","id":1,"method":"instanceRegistry_registerInstance","params":{"instName":"client.x","uniquify":true}})";
 
 TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
   serve([&] {
@@ -149,18 +161,37 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   });
   std::thread remote([&] {
     kt::SocketTestClient raw(port);
-    raw.send(kConnect);
-    readHeader(raw);
-    raw.send(frame(kRegister));
-    readFrame(raw);
-    raw.send(frame(R"({"jsonrpc":"2.0","id":{"__SorelU64H":3,"__Sorel64L":2},"method":"eventStream_create",)"
-                   R"("params":{"instId":2,"evSrcId":1,"ecInstId":3,"syncEc":true}})"));
-    readFrame(raw);
+    listen(raw, "true");
     raw.send(frame(R"({"jsonrpc":"2.0","id":7,"method":"change","params":{"instId":2}})"));
     EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
   });  // leaves without an answer, for which its own request waits
   kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
+  remote.join();
+}
+
+TEST_F(SorelServer, HearsAClientThatGetsMoreEventsThanItReads) {
+  SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "FLOOD"});
+  std::atomic<bool> done = false;
+  std::thread remote([&] {
+    kt::SocketTestClient raw(port);
+    listen(raw, "false");
+    std::string message;
+    for (int i = 0; i < 1000 && message.find("\"id\":7,") == message.npos; ++i) {
+      if (i == 300)
+        raw.send(frame(R"({"jsonrpc":"2.0","id":7,"method":"instance_ping","params":{"instId":2}})"));
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      message = readFrame(raw);
+    }
+    EXPECT_NE(message.find("\"id\":7,"), message.npos);
+    done = true;
+  });
+  kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
+  const Members fields{{"TEXT", std::string(100'000, '.')}};
+  while (!done) {
+    event.fire(0, kNone, fields);
+    kt::TaskQueue::instance().serve();
+  }
   remote.join();
 }
 
