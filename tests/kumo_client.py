@@ -73,5 +73,5 @@ if __name__ == "__main__":
         number, arguments = happened
         if number == 2:
             print(arguments[8:].decode(errors="replace"), end="")
-        elif number == 5:
+        elif number == 5:  # 0 comes at a stop, and with each change while it lasts, such as a new breakpoint
             print("Mode", struct.unpack("<2I", arguments)[0])
