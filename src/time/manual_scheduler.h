@@ -55,7 +55,7 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
 
   uint64_t now_ = 0;
   std::optional<uint64_t> next_;
-  uint64_t quantum_ = 0;
+  uint64_t quantum_ = 100'000'000;  // without one, the processor changes host threads in every cycle
   uint64_t minSyncLatency_ = 0;
   std::vector<Thread*> threads_;
   Thread* current_ = nullptr;
