@@ -137,6 +137,13 @@ TEST_F(Clocks, TimersExpireOnTimeAtAnyRate) {
   }
 }
 
+TEST_F(Clocks, ATimerThatWillNeverExpireCountsAllTheSame) {
+  simulation.scheduler.advance(UINT64_MAX - 10 * second);
+  board.timer.set(25'000'000 * 1000ull);
+  simulation.scheduler.advance(5 * second);
+  EXPECT_EQ(board.timer.remaining(), 25'000'000 * 995ull) << "counters of years are read like others";
+}
+
 TEST_F(Clocks, ARateChangeKeepsTheTicksThatAreLeft) {
   board.rate.set(1000, 1);
   board.timer.set(1000);

@@ -24,13 +24,12 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   uint64_t remaining() const override {
     if (!isSet()) return 0;
     const uint64_t now = queue_.callersTime();  // who has run ahead may have overtaken the expiry
-    return due_ > now ? due_ - now : 1;
+    return due_ > now ? static_cast<uint64_t>(due_ - now) : 1;
   }
 
   void set(uint64_t ticks) override {
     take();
-    const uint64_t now = queue_.callersTime();
-    due_ = now + std::min(ticks, UINT64_MAX - now);  // the end of time, which never comes
+    due_ = queue_.callersTime() + Time{ticks};
     order_ = queue_.settings_++;
     queue_.pending_.insert(std::move(node_));
     queue_.update();
@@ -45,6 +44,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
  private:
   friend class TimerQueue;
   friend struct Sooner;
+  using Time = unsigned __int128;  // simulated time has 64 bits, and who reads a timer may set it beyond them
 
   void take() {
     if (isSet()) node_ = queue_.pending_.extract(this);
@@ -67,7 +67,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   const std::string name_;
   v1_scheduler::TimerCallback callback_;
   Pending::node_type node_;  // empty while the timer is set
-  uint64_t due_ = 0;
+  Time due_ = 0;
   uint64_t order_ = 0;
   bool* deleted_ = nullptr;
 };
@@ -97,7 +97,8 @@ void TimerQueue::expire() {
 void TimerQueue::update() {
   if (expiring_) return;
   std::optional<uint64_t> next;
-  if (!pending_.empty() && (*pending_.begin())->due_ < UINT64_MAX) next = (*pending_.begin())->due_;
+  if (!pending_.empty() && (*pending_.begin())->due_ < UINT64_MAX)
+    next = static_cast<uint64_t>((*pending_.begin())->due_);
   if (next == expected_) return;
   expected_ = next;
   expireAt(next);
