@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "bus/bus_slave.h"
@@ -13,10 +14,6 @@
 namespace {
 
 constexpr uint32_t kTicksPerCharacter = 10;
-// Every look at the line interrupts the processor's run, so a line that has been silent for long is looked at
-// less.
-constexpr uint32_t kLongSilence = 1000;  // in characters
-constexpr uint32_t kCharactersPerLook = 100;
 constexpr uint32_t kPause = 100;  // in which the output becomes visible: somebody may wait for a prompt
 constexpr uint8_t kEndOfTransmission = 4;
 
@@ -97,7 +94,10 @@ void TALAX_UART::onDisconnect() {
 // ---- Registers
 
 uint32_t TALAX_UART::readData() {
-  if (std::exchange(receiveFull_, false)) data_ = received_;
+  if (std::exchange(receiveFull_, false)) {
+    data_ = received_;
+    endSilence();  // the next character may have waited
+  }
   return data_;
 }
 
@@ -105,7 +105,7 @@ void TALAX_UART::writeData(uint8_t value) {
   data_ = toTransmit_ = value;
   if (transmitFull_) raise(TransmitOverrun);
   transmitFull_ = true;
-  if (silence_ > kLongSilence && timer.isSet()) startTimer();
+  endSilence();
 }
 
 uint32_t TALAX_UART::readState() const {
@@ -118,6 +118,7 @@ void TALAX_UART::writeState(uint8_t value) {
   transmitFull_ = value & 1;
   receiveFull_ = value & 2;
   receiveOverrun_ = false;
+  endSilence();
   clearInterrupts(value & (1 << TransmitOverrun | 1 << ReceiveOverrun));
 }
 
@@ -178,15 +179,22 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 
 // ---- Characters
 
+/// Every look at the line interrupts the processor, or its sleep, so they get rarer in a long silence. Who
+/// breaks it waits for a hundredth of its length at most.
+uint32_t TALAX_UART::charactersPerLook() const {
+  return static_cast<uint32_t>(std::clamp<uint64_t>(silence_ / 100, 1, 500));
+}
+
+void TALAX_UART::endSilence() {
+  if (charactersPerLook() > 1 && timer.isSet()) startTimer();
+}
+
 uint32_t TALAX_UART::characterTime() {
-  if (++silence_ == kPause && outFile_) std::fflush(outFile_.get());
+  silence_ += charactersPerLook();
+  if (silence_ == kPause && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
-  if (holdsInputBack()) {
-    silence_ = 0;
-  } else if ((control_ & kReceiveEnable) && !receiveOverrun_) {
-    receive();
-  }
-  return silence_ > kLongSilence ? kCharactersPerLook * kTicksPerCharacter : kTicksPerCharacter;
+  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
+  return charactersPerLook() * kTicksPerCharacter;
 }
 
 bool TALAX_UART::holdsInputBack() const {

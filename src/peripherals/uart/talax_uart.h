@@ -36,6 +36,8 @@ class TALAX_UART final : public kt::WroughtComponent {
   void writeBaudDivisor(uint8_t value);
 
   void startTimer();
+  uint32_t charactersPerLook() const;
+  void endSilence();
   uint32_t characterTime();
   void transmit();
   void receive();
@@ -74,7 +76,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t baudDivisor_ = 16;
   uint8_t toTransmit_ = 0;
   uint8_t received_ = 0;  // apart from what is written meanwhile
-  uint32_t silence_ = 0;  // character times in which nothing moved
+  uint64_t silence_ = 0;  // character times in which nothing moved
   bool transmitFull_ = false;
   bool receiveFull_ = false;
   bool receivedNext_ = false;    // while the interrupt of the character before was still pending

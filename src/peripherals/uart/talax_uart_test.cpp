@@ -91,7 +91,7 @@ TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
   EXPECT_EQ(uart.sent.size(), 1u);
   uart.passCharacters(2000);
   uart.typed = "a";
-  uart.passCharacters(101);
+  uart.passCharacters(21);
   EXPECT_EQ(uart.read(Data), 'a');
 
   uart.passCharacters(2000);
@@ -130,13 +130,20 @@ TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
 }
 
 TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
-  UartBench uart;
-  uart.write(Control, 2);
+  const kt::TestFolder folder;
+  UartBench uart({{"out_file", folder / "out"}});
+  uart.write(Control, 3);
   uart.typed = "abc";
   uart.passCharacters(9);
   EXPECT_EQ(uart.read(Data), 'a');
   uart.passCharacters(9);
+  uart.print("A log");
+  uart.passCharacters(100);
+  EXPECT_EQ(kt::contentsOf(folder / "out"), "A log") << "which somebody follows";
+  uart.passCharacters(5000);
   EXPECT_EQ(uart.read(Data), 'b');
+  uart.passCharacters(1);
+  EXPECT_EQ(uart.read(Data), 'c');
 }
 
 TEST(TALAX_UART, tellsSoftwareOfEveryCharacterItReads) {
