@@ -30,8 +30,9 @@ enum Call : uint32_t {
   TickFrequency = 0x31,
 };
 
-// The handles that open() gives.
-enum Handle : uint32_t { InputHandle = 1, OutputHandle, ErrorHandle, FeaturesHandle, FirstFile };
+// C programs use the first three without asking: write(1, text, size) prints. open() has another one for the
+// input, since 0 would be none.
+enum Handle : uint32_t { StandardInput, OutputHandle, ErrorHandle, InputHandle, FeaturesHandle, FirstFile };
 
 constexpr uint32_t kFirstWritingMode = 2;  // of open(): those before it only read
 
@@ -83,7 +84,7 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
     case IsError:
       return static_cast<int32_t>(argument(0)) < 0;
     case IsTerminal:
-      return argument(0) >= InputHandle && argument(0) <= ErrorHandle;
+      return argument(0) <= InputHandle;
     case Seek:
       if (argument(0) != FeaturesHandle || argument(1) > kFeatures.size()) return fail(EINVAL);
       featuresRead_ = argument(1);
@@ -155,7 +156,7 @@ uint32_t Semihosting::close(uint32_t handle) {
     host_.closeFile(*std::exchange(*file, std::nullopt));
     return 0;
   }
-  return handle >= InputHandle && handle <= FeaturesHandle ? 0 : fail(EBADF);
+  return handle <= FeaturesHandle ? 0 : fail(EBADF);
 }
 
 /// Returns how much was not written.
@@ -170,7 +171,7 @@ uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
 std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   std::string text(std::min(size, kLongestText), '\0');
   const auto isObsolete = core_.watchForDiversion();
-  if (handle == InputHandle) {
+  if (handle == InputHandle || handle == StandardInput) {
     const auto count = host_.read(text);
     if (!count) return {};
     text.resize(*count);

@@ -1,9 +1,9 @@
 // Sends its input back up to the end, and then what isn't text.
 #include <stdio.h>
+#include <unistd.h>
 
 int main(void) {
   printf("> ");
   for (int character; (character = getchar()) != EOF;) putchar(character);
-  fwrite("a\0b", 1, 3, stdout);
-  return 0;
+  return write(STDOUT_FILENO, "a\0b", 3) == 3 ? 0 : 1;
 }
