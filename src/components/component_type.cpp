@@ -170,6 +170,7 @@ void WroughtComponent::keepInCheckpoints(
 }
 
 void WroughtComponent::buildChild(const Child& row, const Params& given) {
+  if (findChild(row.name)) fail(*this, "there are two children \"" + row.name + "\"");
   Params params = given;
   for (const Setting& setting : row.settings) {
     if (setting.shown && params.has(setting.name)) continue;
@@ -188,7 +189,7 @@ void WroughtComponent::map(const AddressRange& range) {
   if (!target) fail(*this, "there is no port \"" + range.target + "\" for a range of " + range.decoder);
   Port* way = decoder->mapRange(range.first, range.last, range.targetFirst, 0);
   if (!way) fail(*this, range.decoder + " refuses a range for \"" + range.target + "\"");
-  way->connectTo(*target);
+  connect(*this, *way, *target);
 }
 
 }  // namespace kt

@@ -230,10 +230,15 @@ TEST(ComponentType, FaultsInATableNameTheirRow) {
       {wire({"irq[0..4]", "first.input[*]"}), "board: there is no port \"irq[3]\" to connect from"},
       {wire({"first.output", &Gate::doubled}),
        "board: no single behaviour of the port \"board.first.output\" fits"},
+      {wire({"first.output", "clock"}),
+       "board: the port \"board.first.output\", a kt::Signal, doesn't fit \"board.clock\", a kt::ClockSignal"},
+      {[](ComponentType& board) { board.children[1].name = "first"; },
+       "board: there are two children \"first\""},
       {set({"limti", 7}), "board: there is no parameter \"second.limti\" to set"},
   };
   for (const auto& [spoil, part] : cases) {
     ComponentType type = boardType();
+    type.ports.push_back(ownPort<ClockSignal>("clock"));
     spoil(type);
     try {
       type.instantiate("board");

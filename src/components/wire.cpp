@@ -73,6 +73,16 @@ Target resolve(WroughtComponent& component, const WireEnd& end, const std::strin
 
 }  // namespace
 
+void connect(WroughtComponent& component, Port& source, Port& target) {
+  for (const ConnectorBase* behaviour : source.behaviours()) {
+    if (!target.findBehaviour(behaviour->getName())) continue;
+    source.connectTo(target);
+    return;
+  }
+  fail(component, "the port \"" + source.getHierarchicalName() + "\", a " + source.getTypeName() +
+                      ", doesn't fit \"" + target.getHierarchicalName() + "\", a " + target.getTypeName());
+}
+
 void connect(WroughtComponent& component, const Wire& wire) {
   const PathPattern from(wire.from.path), to(wire.to.path);
   for (uint32_t step = 0;; ++step) {
@@ -90,7 +100,7 @@ void connect(WroughtComponent& component, const Wire& wire) {
     if (isMissing(target, wire.to, wire.from, targetEnds))
       fail(component, "there is no port \"" + to.element(step) + "\" to connect to");
     if (source.port && target.port) {
-      source.port->connectTo(*target.port);
+      connect(component, *source.port, *target.port);
     } else {
       const auto& [function, pattern, end] =
           source.port ? std::tie(wire.to, from, source) : std::tie(wire.from, to, target);

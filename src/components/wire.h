@@ -134,5 +134,7 @@ struct Wire {
 
 /// Follows a row. A fault in it is a std::runtime_error that names it.
 void connect(WroughtComponent& component, const Wire& wire);
+/// The same for two ports of the component or below it. Without a behaviour in common they don't fit.
+void connect(WroughtComponent& component, Port& source, Port& target);
 
 }  // namespace kt
