@@ -223,6 +223,30 @@ TEST(RegisterBank, RefusesTwoRegistersAtOneOffset) {
   }
 }
 
+TEST(RegisterBank, HasNarrowRegistersSideBySide) {
+  kt::ComponentType type = test::TestDevice::type();
+  type.registers = {{0x10, "STATE", kt::constant(0x60)},
+                    {0x11, "SCRATCH", &test::TestDevice::value},
+                    {0x12, "COUNT", kt::constant(0x1234)},
+                    {0x14, "WIDE", kt::constant(0x11223344)}};
+  const auto device = type.instantiate("device");
+  RegisterBank bank(*device);
+  const auto read = [&](uint64_t address, uint8_t widthCode) {
+    uint32_t value = 0;
+    DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&value), .widthCode = widthCode};
+    EXPECT_EQ(bank.read({address, &record}), Tx_Result::OK);
+    return value;
+  };
+  uint8_t written = 0x5A;
+  DataTransferRecord record{.data = &written, .widthCode = 0};
+  EXPECT_EQ(bank.write({0x11, &record}), Tx_Result::OK);
+  EXPECT_EQ(read(0x10, 0), 0x60u);
+  EXPECT_EQ(read(0x11, 0), 0x5Au);
+  EXPECT_EQ(read(0x12, 1), 0x1234u);
+  EXPECT_EQ(read(0x13, 0), 0x12u);
+  EXPECT_EQ(read(0x16, 1), 0x1122u);
+}
+
 TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
   Bus port;
   port.connectTo(*board->lookupPort("outer.tqbus_s"));

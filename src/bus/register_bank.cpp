@@ -1,5 +1,8 @@
 #include "bus/register_bank.h"
 
+#include <algorithm>
+#include <bit>
+#include <map>
 #include <stdexcept>
 #include <utility>
 
@@ -16,8 +19,7 @@ kt::WireEnd registers(RegisterRules rules, Range offsets) {
 RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets,
                            RegisterHooks hooks)
     : device_(device), rules_(rules), hooks_(std::move(hooks)) {
-  add(device.componentType().registers, offsets);
-  add(device.componentType().unlistedRegisters, offsets);
+  place(device.componentType(), offsets);
   const bool hasHooks = hooks_.before || hooks_.refused;  // most banks are spared the questions
   const auto bind = [&](auto&... accesses) {
     if (hasHooks) {
@@ -29,16 +31,24 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
   bind(read, debugRead, write, debugWrite);
 }
 
-void RegisterBank::add(std::span<const kt::Register> registers, Range offsets) {
-  for (const kt::Register& row : registers) {
-    if (!offsets.contains(row.offset)) continue;
-    const size_t word = (row.offset - offsets.first) / 4;
-    if (word >= byWord_.size()) byWord_.resize(word + 1);
-    if (const kt::Register* other = std::exchange(byWord_[word], &row)) {
-      throw std::runtime_error(kt::formatText("%s: the registers \"%s\" and \"%s\" are both at 0x%03x",
-                                              device_.getHierarchicalName().c_str(), other->name.c_str(),
-                                              row.name.c_str(), row.offset));
+void RegisterBank::place(const kt::ComponentType& type, Range offsets) {
+  std::map<uint64_t, const kt::Register*> rows;
+  for (const auto* registers : {&type.registers, &type.unlistedRegisters}) {
+    for (const kt::Register& row : *registers) {
+      if (!offsets.contains(row.offset)) continue;
+      const uint64_t address = row.offset - offsets.first;
+      const auto [other, isNew] = rows.try_emplace(address, &row);
+      if (!isNew) {
+        throw std::runtime_error(kt::formatText("%s: the registers \"%s\" and \"%s\" are both at 0x%03x",
+                                                device_.getHierarchicalName().c_str(),
+                                                other->second->name.c_str(), row.name.c_str(), row.offset));
+      }
+      placeBits_ = std::min<uint32_t>(placeBits_, std::countr_zero(address));
     }
+  }
+  for (const auto& [address, row] : rows) {
+    byPlace_.resize((address / 4 + 1) << (2 - placeBits_));
+    std::fill(byPlace_.begin() + (address >> placeBits_), byPlace_.end(), row);
   }
 }
 
@@ -87,12 +97,13 @@ Tx_Result RegisterBank::answer(ReadTransaction transaction) {
   const uint64_t value = row ? row->read(device_) : 0;
   attributes_ = &kNobody;
   return transaction.size() == 4 ? transaction.setReturnData32(static_cast<uint32_t>(value))
-                                 : answerPart(transaction, value);
+                                 : answerPart(transaction, row, value);
 }
 
-Tx_Result RegisterBank::answerPart(ReadTransaction transaction, uint64_t value) const {
+Tx_Result RegisterBank::answerPart(ReadTransaction transaction, const kt::Register* row,
+                                   uint64_t value) const {
   if (transaction.size() > 4) return transaction.setReturnData64(value);
-  const uint64_t lane = rules_.narrowReadsGetLowestBits ? 0 : transaction.address % 4;
+  const uint64_t lane = rules_.narrowReadsGetLowestBits || !row ? 0 : (transaction.address - row->offset) % 4;
   return ReadTransaction{lane, transaction.record}.setReturnData32(static_cast<uint32_t>(value));
 }
 

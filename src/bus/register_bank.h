@@ -8,7 +8,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <span>
 #include <vector>
 
 #include "bus/ports.h"
@@ -35,7 +34,8 @@ inline constexpr AccessRules kAnyAtWords{~0u, Place::LostBetweenWords};
 
 /// What a device accepts; anything else is answered with a bus error and has no effect. A narrow read gets
 /// its own bytes of the register, a wide one all that its function answers; a narrow write gives the register
-/// the bytes written and zeros above them.
+/// the bytes written and zeros above them. A register ends where the next one begins, or with its word: those
+/// of 8 or 16 bits may lie side by side.
 struct RegisterRules {
   AccessRules reads = {};
   AccessRules writes = {};
@@ -78,13 +78,13 @@ class RegisterBank final : public Device {
   uint32_t accessSize() const { return accessSize_; }
 
  private:
-  void add(std::span<const kt::Register> registers, Range offsets);
+  void place(const kt::ComponentType& type, Range offsets);
   template <class Access>
   Tx_Result serve(Transaction<Access> transaction);
   template <class Access>
   Tx_Result refuse(Transaction<Access> transaction, Tx_Result result) const;
   Tx_Result answer(ReadTransaction transaction);
-  Tx_Result answerPart(ReadTransaction transaction, uint64_t value) const;
+  Tx_Result answerPart(ReadTransaction transaction, const kt::Register* row, uint64_t value) const;
   Tx_Result answer(WriteTransaction transaction);
   template <class Access>
   const AccessRules& rulesFor() const {
@@ -95,9 +95,9 @@ class RegisterBank final : public Device {
   /// The register that holds the address, or null.
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
-    const uint64_t word = transaction.address / 4;
+    const uint64_t place = transaction.address >> placeBits_;
     const bool isLost = transaction.address % 4 && rulesFor<Access>().place == Place::LostBetweenWords;
-    if (word < byWord_.size() && byWord_[word] && !isLost) return byWord_[word];
+    if (place < byPlace_.size() && byPlace_[place] && !isLost) return byPlace_[place];
     reportUnknown(transaction);
     return nullptr;
   }
@@ -112,7 +112,8 @@ class RegisterBank final : public Device {
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
-  std::vector<const kt::Register*> byWord_;
+  uint32_t placeBits_ = 2;  // places are words, unless registers lie closer together
+  std::vector<const kt::Register*> byPlace_;
   const TransactionAttributes* attributes_ = &kNobody;
   uint32_t accessSize_ = 4;
   const RegisterHooks hooks_;
