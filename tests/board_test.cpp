@@ -138,7 +138,7 @@ struct BoardTest : testing::Test {
 
   template <class P>
   P& port(const std::string& path) {
-    return dynamic_cast<P&>(*platform->lookupPort(path));
+    return dynamic_cast<P&>(platform->findPort(path));
   }
 
   kt::ManualSimulation simulation;

@@ -20,14 +20,14 @@ class DeviceBench {
  public:
   explicit DeviceBench(const kt::ComponentType& type, kt::Params params = {}, const char* busPort = "tqbus")
       : device(type.instantiate("device", &simulation_, std::move(params))) {
-    master_->lookupPort("tqbus_m")->connectTo(*device->lookupPort(busPort));
+    master_->lookupPort("tqbus_m")->connectTo(device->findPort(busPort));
   }
 
   void connectClock(const char* clockPort, uint64_t hertz) {
     hertz_ = static_cast<double>(hertz);
     clock_ = kt::ClockDivider::type().instantiate("clock", &simulation_, {{"mul", std::to_string(hertz)}});
     masterClock_->lookupPort("clk_out")->connectTo(*clock_->lookupPort("clk_in"));
-    clock_->lookupPort("clk_out")->connectTo(*device->lookupPort(clockPort));
+    clock_->lookupPort("clk_out")->connectTo(device->findPort(clockPort));
   }
   /// Lets so many ticks of the clock pass.
   void advance(double ticks) { simulation_.scheduler.advanceSeconds(ticks / hertz_); }
@@ -47,7 +47,7 @@ class DeviceBench {
   }
   template <class P>
   P& port(const char* name) {
-    return dynamic_cast<P&>(*device->lookupPort(name));
+    return dynamic_cast<P&>(device->findPort(name));
   }
 
  private:
