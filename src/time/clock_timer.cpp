@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "components/checkpoint.h"
 #include "framework/numbers.h"
@@ -105,10 +106,18 @@ template <class Count>
 void BasicClockTimer<Count>::onBuilt() {
   timer_callback.signal.addDefaultBinding([] { return Count{0}; });
   clk_in.setClock.addBinding([this](v1_scheduler::FrequencySource* clock) { timer_.attach(clock); });
-  timer_control.set.addBinding([this](Count cycles) { timer_.set(cycles); });
+  timer_control.set.addBinding([this](Count cycles) { set(cycles); });
   timer_control.cancel.addBinding([this] { timer_.cancel(); });
   timer_control.isSet.addBinding([this] { return timer_.isSet(); });
   timer_control.remaining.addBinding([this] { return static_cast<Count>(timer_.remaining()); });
+}
+
+template <class Count>
+void BasicClockTimer<Count>::set(Count cycles) {
+  if (cycles && !timer_.hasClock() && !std::exchange(hasWarned_, true)) {
+    printMessage(MessageLevel::Warning, "waits for ever: nothing is connected to clk_in");
+  }
+  timer_.set(cycles);
 }
 
 template <class Count>

@@ -18,6 +18,7 @@ class CycleTimer final : private v1_scheduler::FrequencyObserver {
   ~CycleTimer() override;
 
   void attach(v1_scheduler::FrequencySource* clock);
+  bool hasClock() const { return clock_ != nullptr; }
   void set(uint64_t cycles);
   void cancel();
   bool isSet() const { return waiting_ || timer_->isSet(); }
@@ -50,6 +51,7 @@ class BasicClockTimer final : public ComponentWithSchedulerAccess {
 
  private:
   void onBuilt() override;
+  void set(Count cycles);
   /// The ticks that are left as a text, or "None".
   void serializeState(const char* name, cp::SerializationInterface* state) override;
 
@@ -57,6 +59,7 @@ class BasicClockTimer final : public ComponentWithSchedulerAccess {
   TimerCallbackPort<Count> timer_callback;
   TimerControlPort<Count> timer_control;
   CycleTimer timer_;
+  bool hasWarned_ = false;
 };
 using ClockTimer = BasicClockTimer<uint32_t>;
 using ClockTimer64 = BasicClockTimer<uint64_t>;

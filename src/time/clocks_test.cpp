@@ -76,6 +76,17 @@ TEST_F(Clocks, RatesFollowTheirSourceDownTheChain) {
   EXPECT_EQ(alone.getSourcePath(), "<unconnected>/alone");
 }
 
+TEST_F(Clocks, ATimerWithoutAClockSaysSo) {
+  const auto timer = ClockTimer::type().instantiate("timer", &simulation);
+  timer->init();  // messages come out
+  testing::internal::CaptureStdout();
+  auto& control = dynamic_cast<TimerControl&>(*timer->lookupPort("timer_control"));
+  control.set(5);
+  control.set(6);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: timer: waits for ever: nothing is connected to clk_in\n");
+}
+
 TEST_F(Clocks, ADividerTellsItsFrequencyToWhoeverBeginsToListen) {
   auto& divider = static_cast<ClockDivider&>(*board.findChild("slow"));
   EventSourceBase* source = divider.trace.sourceByName("frequency");
