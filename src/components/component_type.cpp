@@ -165,6 +165,7 @@ void WroughtComponent::resetSelf(int level) {
 
 void WroughtComponent::keepInCheckpoints(
     std::function<void(cp::SerializationInterface& state, const cp::Files& files)> serialize) {
+  if (!debugView_) fail(*this, "keepInCheckpoints is called before onBuilt");
   checkpoint_ = std::make_unique<cp::Checkpoint>(type_.name, &trace, std::move(serialize));
   debugView_->further = checkpoint_.get();
 }
