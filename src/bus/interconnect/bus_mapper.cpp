@@ -1,5 +1,7 @@
 #include "bus/interconnect/bus_mapper.h"
 
+#include <utility>
+
 #include "bus/interconnect/intermediated_page.h"
 #include "bus/serve_bus.h"
 
@@ -94,6 +96,10 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request, uint32_t input
 
   request.channel->reusable = false;
   DataTransferRecord& record = *request.record;
+  if (answer < tqbus_m_.size() && !request.attributes().isDebug() && !std::exchange(hasWarned_, true)) {
+    printMessage(kt::MessageLevel::Warning, "accesses end in a bus error: nothing is connected to %s",
+                 tqbus_m_[answer].getName().c_str());
+  }
   if (answer != kReadAsZero) return record.finish(Tx_Result::SLVERR);
   if (!request.fits()) return kTooLong;
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;

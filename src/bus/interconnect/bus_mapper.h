@@ -79,6 +79,7 @@ class TQBusMapper : public kt::WroughtComponent, public BusNode {
       "ArchMsg.Error.BusActiveDuringReset",
       "Transactions recieved at the bus slave port whilst reset was asserted"};
   bool inReset_ = false;
+  bool hasWarned_ = false;  // of an output that leads nowhere
   bool resetSeen_ = false;
   bool trafficSeen_ = false;
 };

@@ -77,11 +77,15 @@ TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
   control.remap.addBinding([&](RemapRequest&) { return answer; });
   control.allBusMapChanging();
   EXPECT_EQ(target(0), 1);
+  middle->init();  // messages come out
+  testing::internal::CaptureStdout();
   for (auto [next, expected] : {std::pair{40u, 2}, {64u, -1}, {3u, -1}, {kBusError, -1}, {kReadAsZero, 0}}) {
     answer = next;
     control.allBusMapChanging();
     EXPECT_EQ(target(0), expected) << next;
   }
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: middle: accesses end in a bus error: nothing is connected to tqbus_m[3]\n");
 }
 
 TEST(CrossBar, TellsItsInputsApart) {
