@@ -1,12 +1,14 @@
 #include "host/visualisation/board_window.h"
 
-#include <X11/Xlib.h>
 #include <locale.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/shm.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -26,31 +28,20 @@ void warnOfLostDisplay() {
   std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
 }
 
-int sleepForGood(Display*) {
-  warnOfLostDisplay();
-  for (;;) pause();
-}
-
-decltype(&XSetErrorHandler) setErrorHandler;
-
-/// Over ssh, displays refuse shared memory as a request that they don't know. SDL, which has a handler of its
-/// own in place while it asks for some, understands only that access is denied.
-int hearError(Display* display, XErrorEvent* error) {
-  if (std::exchange(error->error_code, BadAccess) == BadRequest) {
-    const XErrorHandler asking = setErrorHandler(hearError);
-    setErrorHandler(asking);
-    if (asking != hearError) return asking(display, error);
-  }
-  return sleepForGood(display);
-}
-
 /// The X library calls these handlers when the display or the window has gone, and would end the process when
 /// they came back.
 void outliveDisplay(const kt::DynamicLibrary& x11) {
-  if (const auto set = x11.getSymbol<decltype(XSetIOErrorHandler)>("XSetIOErrorHandler")) set(sleepForGood);
-  setErrorHandler = x11.getSymbol<decltype(XSetErrorHandler)>("XSetErrorHandler");
-  if (setErrorHandler) setErrorHandler(hearError);
+  const auto sleepForGood = [](auto*...) -> int {
+    warnOfLostDisplay();
+    for (;;) pause();
+  };
+  using ForConnection = int (*)(void* display);
+  using ForRequest = int (*)(void* display, void* error);
+  if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) set(sleepForGood);
+  if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
 }
+
+thread_local bool isWindowThread = false;
 
 /// Whether a thread still waits for its display when the process ends. The last step of an ordinary end,
 /// which takes the libraries apart that the thread is in, is left out then.
@@ -64,6 +55,14 @@ std::atomic<bool> isLeftBehind = false;
     nullptr);
 
 }  // namespace
+
+/// SDL finds this function before the system's. Memory that it shares with a display isn't sound: over ssh,
+/// displays refuse it, and one outside of our container takes another program's that has the same number there.
+extern "C" int shmget(key_t key, size_t size, int flags) noexcept {
+  if (!isWindowThread) return static_cast<int>(syscall(SYS_shmget, key, size, flags));
+  errno = ENOSYS;
+  return -1;
+}
 
 /// The mutex is never held while the display is waited for.
 struct BoardWindow::Thread {
@@ -119,6 +118,7 @@ bool BoardWindow::update(Picture& picture) {
 // ---- On the window's thread
 
 void BoardWindow::Thread::run() {
+  isWindowThread = true;
   sigset_t all;  // signals belong to the program's own threads
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
