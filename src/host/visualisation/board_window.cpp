@@ -7,6 +7,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -41,6 +42,13 @@ void outliveDisplay(const kt::DynamicLibrary& x11) {
   if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
 }
 
+auto surfaceOf(Picture& picture, const SDLFunctions& sdl) {
+  return std::unique_ptr<SDL_Surface, decltype(&::SDL_FreeSurface)>(
+      sdl.SDL_CreateRGBSurfaceWithFormatFrom(picture.at(0, 0), picture.width(), picture.height(), 32,
+                                             picture.width() * 4, SDL_PIXELFORMAT_RGB888),
+      sdl.SDL_FreeSurface);
+}
+
 thread_local bool isWindowThread = false;
 
 /// Whether a thread still waits for its display when the process ends. The last step of an ordinary end,
@@ -57,7 +65,7 @@ std::atomic<bool> isLeftBehind = false;
 }  // namespace
 
 /// SDL finds this function before the system's. Memory that it shares with a display isn't sound: over ssh,
-/// displays refuse it, and one outside of our container takes another program's that has the same number there.
+/// displays refuse it, and one outside of our container takes another program's of the same number for it.
 extern "C" int shmget(key_t key, size_t size, int flags) noexcept {
   if (!isWindowThread) return static_cast<int>(syscall(SYS_shmget, key, size, flags));
   errno = ENOSYS;
@@ -76,8 +84,16 @@ struct BoardWindow::Thread {
   std::atomic<bool> isClosing = false;
   std::vector<std::pair<Rect, Picture>> parts;  // to show next, and their places
 
+  // The thread's own.
+  Picture picture{width, height};
+  Rect place{0, 0, width, height};  // of the picture in the window
+  bool isBlank = true;              // the window, as after each change of its size
+
   void run();
   void serve(const SDLFunctions& sdl, SDL_Window* window);
+  void show(const SDLFunctions& sdl, SDL_Window* window);
+  Rect placeIn(int windowWidth, int windowHeight) const;
+  void point(auto& mouse) const;
 };
 
 /// Without these SDL would look for hardware, and might take over a console that somebody works at.
@@ -143,8 +159,13 @@ void BoardWindow::Thread::run() {
     // Only Wayland needs OpenGL, which takes longer to load than the whole program.
     if (std::string_view(sdl.SDL_GetCurrentVideoDriver()) != "wayland")
       sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-    window = sdl.SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, width,
-                                  height, SDL_WINDOW_SHOWN);
+    constexpr int kTitle = 40;  // pixels at most
+    SDL_Rect room{};
+    sdl.SDL_GetDisplayUsableBounds(0, &room);  // laptops and projectors may have less than the picture needs
+    if (room.h <= kTitle) room = {0, 0, width, height + kTitle};
+    const Rect place = placeIn(std::min(width, room.w), std::min(height, room.h - kTitle));
+    window = sdl.SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
+                                  place.width, place.height, SDL_WINDOW_SHOWN | SDL_WINDOW_RESIZABLE);
   }
   if (window && sdl.SDL_GetWindowSurface(window)) {
     serve(sdl, window);
@@ -155,18 +176,17 @@ void BoardWindow::Thread::run() {
 }
 
 void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
-  const auto surfaceOf = [&](Picture& picture) {
-    return std::unique_ptr<SDL_Surface, decltype(&::SDL_FreeSurface)>(
-        sdl.SDL_CreateRGBSurfaceWithFormatFrom(picture.at(0, 0), picture.width(), picture.height(), 32,
-                                               picture.width() * 4, SDL_PIXELFORMAT_RGB888),
-        sdl.SDL_FreeSurface);
-  };
   if (Picture icon = Picture::load("icon.bmp"); icon.width()) {
-    sdl.SDL_SetWindowIcon(window, surfaceOf(icon).get());
+    sdl.SDL_SetWindowIcon(window, surfaceOf(icon, sdl).get());
   }
   for (;;) {
     for (SDL_Event event; sdl.SDL_PollEvent(&event);) {
       if (event.type == SDL_QUIT) return warnOfLostDisplay();  // by Wayland; a closed window says so before
+      if (event.type == SDL_WINDOWEVENT && (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED ||
+                                            event.window.event == SDL_WINDOWEVENT_EXPOSED))
+        isBlank = true;
+      if (event.type == SDL_MOUSEMOTION) point(event.motion);
+      if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) point(event.button);
       const std::lock_guard lock(mutex);
       if (!isClosing) kt::TaskQueue::instance().post([this, event] { handler(event); }, this);
       if (BoardWindow::isClosedBy(event)) return;
@@ -175,15 +195,45 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
     isReady = true;
     changed.wait(lock, [this] { return !isReady || isClosing; });
     if (isClosing) return;
-    auto next = std::exchange(parts, {});
+    const auto next = std::exchange(parts, {});
     lock.unlock();
-    std::vector<SDL_Rect> shown;
-    for (auto& [place, part] : next) {
-      SDL_Rect rect{place.x, place.y, place.width, place.height};
-      sdl.SDL_UpperBlit(surfaceOf(part).get(), nullptr, sdl.SDL_GetWindowSurface(window), &rect);
-      shown.push_back(rect);
-    }
-    if (!shown.empty())
-      sdl.SDL_UpdateWindowSurfaceRects(window, shown.data(), static_cast<int>(shown.size()));
+    for (const auto& [at, part] : next) picture.draw(part, at.x, at.y);
+    show(sdl, window);
   }
+}
+
+/// Brings what has changed of the picture into the window.
+void BoardWindow::Thread::show(const SDLFunctions& sdl, SDL_Window* window) {
+  SDL_Surface* const surface = sdl.SDL_GetWindowSurface(window);
+  if (!surface) return;
+  if (isBlank) {
+    place = placeIn(surface->w, surface->h);
+    sdl.SDL_FillRect(surface, nullptr, 0);
+    picture.touch({0, 0, width, height});
+  }
+  std::vector<SDL_Rect> shown;
+  for (const Rect& change : picture.takeChanges()) {
+    const int left = change.x * place.width / width, top = change.y * place.height / height;
+    const int right = ((change.x + change.width) * place.width + width - 1) / width;
+    const int bottom = ((change.y + change.height) * place.height + height - 1) / height;
+    Picture part = picture.copyScaled(place.width, place.height, {left, top, right - left, bottom - top});
+    SDL_Rect rect{place.x + left, place.y + top, part.width(), part.height()};
+    sdl.SDL_UpperBlit(surfaceOf(part, sdl).get(), nullptr, surface, &rect);
+    shown.push_back(rect);
+  }
+  if (std::exchange(isBlank, false)) shown = {{0, 0, surface->w, surface->h}};
+  if (!shown.empty()) sdl.SDL_UpdateWindowSurfaceRects(window, shown.data(), static_cast<int>(shown.size()));
+}
+
+/// Where the picture is in a window of this size: as large as it can be, and in the middle.
+Rect BoardWindow::Thread::placeIn(int windowWidth, int windowHeight) const {
+  const int w = std::clamp(windowHeight * width / height, 1, windowWidth);
+  const int h = std::clamp(windowWidth * height / width, 1, windowHeight);
+  return {(windowWidth - w) / 2, (windowHeight - h) / 2, w, h};
+}
+
+/// Translates a place in the window into one in the picture.
+void BoardWindow::Thread::point(auto& mouse) const {
+  mouse.x = (mouse.x - place.x) * width / place.width;
+  mouse.y = (mouse.y - place.y) * height / place.height;
 }

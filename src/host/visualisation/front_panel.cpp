@@ -170,9 +170,6 @@ void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
       if (held_ ? held_ == &state_.pen : kDisplay.contains(event.motion.x, event.motion.y))
         point(event.motion.x, event.motion.y);
       break;
-    case SDL_WINDOWEVENT:
-      if (event.window.event == SDL_WINDOWEVENT_EXPOSED) picture_.touch(kWindow);
-      break;
   }
 }
 

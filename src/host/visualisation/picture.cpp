@@ -66,6 +66,34 @@ Picture Picture::copy(const Rect& rect) const {
   return part;
 }
 
+Picture Picture::copyScaled(int width, int height, const Rect& part) const {
+  if (width == width_ && height == height_) return copy(part);
+  // Of a row or column, `scaled` units are one pixel here, and `size` units are one there.
+  const auto covered = [](int pixel, int size, int scaled, auto visit) {
+    const int begin = pixel * size, end = begin + size;
+    for (int place = begin / scaled; place * scaled < end; ++place) {
+      visit(place, std::min(end, (place + 1) * scaled) - std::max(begin, place * scaled));
+    }
+  };
+  Picture result(part.width, part.height);
+  const uint32_t whole = width_ * height_;
+  for (int y = 0; y < part.height; ++y) {
+    for (int x = 0; x < part.width; ++x) {
+      uint32_t red = whole / 2, green = red, blue = red;
+      covered(part.y + y, height_, height, [&](int row, uint32_t rowShare) {
+        covered(part.x + x, width_, width, [&](int column, uint32_t share) {
+          const uint32_t colour = *at(column, row);
+          red += rowShare * share * (colour >> 16);
+          green += rowShare * share * (colour >> 8 & 0xFF);
+          blue += rowShare * share * (colour & 0xFF);
+        });
+      });
+      *result.at(x, y) = red / whole << 16 | green / whole << 8 | blue / whole;
+    }
+  }
+  return result;
+}
+
 Rect Picture::touch(const Rect& rect) {
   const int left = std::max(rect.x, 0), right = std::min(rect.x + rect.width, width_);
   const int top = std::max(rect.y, 0), bottom = std::min(rect.y + rect.height, height_);

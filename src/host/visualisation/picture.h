@@ -35,6 +35,8 @@ class Picture {
   void draw(const Picture& picture, int x, int y);
   void drawText(std::string_view text, int x, int y, uint32_t colour);
   Picture copy(const Rect& rect) const;
+  /// A part of what the picture is at another size. Each pixel has the mean colour of what it covers.
+  Picture copyScaled(int width, int height, const Rect& part) const;
 
   /// Lets a rectangle count as changed; answers the part of it that lies on the picture.
   Rect touch(const Rect& rect);

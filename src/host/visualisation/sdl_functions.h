@@ -37,6 +37,8 @@ class SDLFunctions {
   Function<decltype(::SDL_GetError)> SDL_GetError{this, "SDL_GetError"};
   Function<decltype(::SDL_GetCurrentVideoDriver)> SDL_GetCurrentVideoDriver{this,
                                                                             "SDL_GetCurrentVideoDriver"};
+  Function<decltype(::SDL_GetDisplayUsableBounds)> SDL_GetDisplayUsableBounds{this,
+                                                                              "SDL_GetDisplayUsableBounds"};
   Function<decltype(::SDL_CreateWindow)> SDL_CreateWindow{this, "SDL_CreateWindow"};
   Function<decltype(::SDL_SetWindowIcon)> SDL_SetWindowIcon{this, "SDL_SetWindowIcon"};
   Function<decltype(::SDL_GetWindowSurface)> SDL_GetWindowSurface{this, "SDL_GetWindowSurface"};
@@ -45,6 +47,7 @@ class SDLFunctions {
   Function<decltype(::SDL_CreateRGBSurfaceWithFormatFrom)> SDL_CreateRGBSurfaceWithFormatFrom{
       this, "SDL_CreateRGBSurfaceWithFormatFrom"};
   Function<decltype(::SDL_FreeSurface)> SDL_FreeSurface{this, "SDL_FreeSurface"};
+  Function<decltype(::SDL_FillRect)> SDL_FillRect{this, "SDL_FillRect"};
   Function<decltype(::SDL_UpperBlit)> SDL_UpperBlit{this, "SDL_UpperBlit"};
   Function<decltype(::SDL_PollEvent)> SDL_PollEvent{this, "SDL_PollEvent"};
   Function<decltype(::SDL_TLSCleanup)> SDL_TLSCleanup{this, "SDL_TLSCleanup"};

@@ -50,6 +50,19 @@ TEST(Picture, ShowsTextAndKnowsWhatHasChanged) {
   EXPECT_TRUE(picture.takeChanges() == expected) << "neighbours count as one";
 }
 
+TEST(Picture, MixesColoursWhenItIsScaled) {
+  Picture picture(3, 2);
+  picture.fill({0, 0, 1, 2}, kWhite);
+  picture.fill({2, 0, 1, 1}, kRed);
+  const auto colours = [&](int width, int height) {
+    const Picture scaled = picture.copyScaled(width, height, {0, 0, width, height});
+    return std::vector<uint32_t>(scaled.at(0, 0), scaled.at(0, 0) + width * height);
+  };
+  EXPECT_EQ(colours(2, 1), (std::vector<uint32_t>{0xAAAAAA, 0x550000}));
+  EXPECT_EQ(colours(6, 2), (std::vector<uint32_t>{kWhite, kWhite, 0, 0, kRed, kRed,  //
+                                                  kWhite, kWhite, 0, 0, 0, 0}));
+}
+
 TEST(Picture, SurvivesDamagedFiles) {
   const Picture whole = Picture::load("led_on.bmp");
   const std::string bytes = kt::contentsOf(kt::programPath().parent_path() / "led_on.bmp");
@@ -102,39 +115,44 @@ TEST(FrontPanel, LeavesNothingOfLongNumbers) {
 }
 
 TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
-  TestDisplay display;
-  auto& tasks = kt::TaskQueue::instance();
-  uint32_t latest = 0;
-  BoardWindow window("", 100, 50, [&](const SDL_Event& event) {
-    EXPECT_TRUE(tasks.isSimulationThread());
-    latest = event.type;
-  });
-  Picture picture(100, 50);
-  const auto update = [&] { return window.update(picture); };
-  const auto repeat = [&](const std::function<bool()>& step) {
-    for (int tries = 0; tries < 60000; ++tries) {
-      if (tasks.serveUntil(step, std::chrono::steady_clock::now() + std::chrono::milliseconds(1)))
-        return true;
+  for (const int size : {1, 2}) {  // the second picture is twice as high as the screen has room for
+    TestDisplay display;
+    auto& tasks = kt::TaskQueue::instance();
+    SDL_Event latest{};
+    const int height = size == 1 ? 50 : 2 * (768 - 40);
+    BoardWindow window("", 100, height, [&](const SDL_Event& event) {
+      EXPECT_TRUE(tasks.isSimulationThread());
+      latest = event;
+    });
+    Picture picture(100, height);
+    const auto update = [&] { return window.update(picture); };
+    const auto repeat = [&](const std::function<bool()>& step) {
+      for (int tries = 0; tries < 60000; ++tries) {
+        if (tasks.serveUntil(step, std::chrono::steady_clock::now() + std::chrono::milliseconds(1)))
+          return true;
+      }
+      return false;
+    };
+    for (const uint32_t colour : {kWhite, kRed}) {
+      picture.fill({10, 20, size, size}, colour);
+      ASSERT_TRUE(repeat(update));
+      display.push(mouseEvent(SDL_MOUSEMOTION, 10 / size, 20 / size));
+      ASSERT_TRUE(repeat([&] { return update() && latest.type == SDL_MOUSEMOTION; }));
+      EXPECT_EQ(latest.motion.x, 10);
+      EXPECT_EQ(latest.motion.y, 20);
+      EXPECT_EQ(display.pixel(10 / size, 20 / size), colour);
+      EXPECT_EQ(display.pixel(10 / size + 1, 20 / size), 0u);
+      latest = {};
     }
-    return false;
-  };
-  for (const uint32_t colour : {kWhite, kRed}) {
-    picture.fill({10, 20, 1, 1}, colour);
-    ASSERT_TRUE(repeat(update));
-    display.push({.type = SDL_USEREVENT});
-    ASSERT_TRUE(repeat([&] { return update() && latest == SDL_USEREVENT; }));
-    EXPECT_EQ(display.pixel(10, 20), colour);
-    EXPECT_EQ(display.pixel(11, 20), 0u);
-    latest = 0;
+    EXPECT_TRUE(display.canSleep());
+    display.push({.type = SDL_QUIT});  // as when a Wayland display goes
+    const auto hearsOfIt = [&] {
+      update();
+      return latest.type == SDL_QUIT;
+    };
+    const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+    EXPECT_FALSE(tasks.serveUntil(hearsOfIt, soon)) << "nobody has closed the window";
   }
-  EXPECT_TRUE(display.canSleep());
-  display.push({.type = SDL_QUIT});  // as when a Wayland display goes
-  const auto hearsOfIt = [&] {
-    update();
-    return latest == SDL_QUIT;
-  };
-  const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
-  EXPECT_FALSE(tasks.serveUntil(hearsOfIt, soon)) << "nobody has closed the window";
 }
 
 TEST(GUIPoll, CallsOnTheSimulationThreadWhileThereIsAWindow) {
