@@ -156,8 +156,12 @@ void BoardWindow::Thread::run() {
   SDL_Window* window = nullptr;
   if (sdl.SDL_Init(SDL_INIT_VIDEO) == 0) {
     if (isClosing) return sdl.SDL_Quit();
-    // Only Wayland needs OpenGL, which takes longer to load than the whole program.
-    if (std::string_view(sdl.SDL_GetCurrentVideoDriver()) != "wayland")
+    // Only Wayland and displays with 30 bits of colour, a format that SDL doesn't know, need OpenGL, which
+    // takes longer to load than the whole program.
+    SDL_DisplayMode mode{};
+    sdl.SDL_GetCurrentDisplayMode(0, &mode);
+    if (mode.format != SDL_PIXELFORMAT_UNKNOWN &&
+        std::string_view(sdl.SDL_GetCurrentVideoDriver()) != "wayland")
       sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     constexpr int kTitle = 40;  // pixels at most
     SDL_Rect room{};

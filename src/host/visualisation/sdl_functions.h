@@ -37,6 +37,8 @@ class SDLFunctions {
   Function<decltype(::SDL_GetError)> SDL_GetError{this, "SDL_GetError"};
   Function<decltype(::SDL_GetCurrentVideoDriver)> SDL_GetCurrentVideoDriver{this,
                                                                             "SDL_GetCurrentVideoDriver"};
+  Function<decltype(::SDL_GetCurrentDisplayMode)> SDL_GetCurrentDisplayMode{this,
+                                                                            "SDL_GetCurrentDisplayMode"};
   Function<decltype(::SDL_GetDisplayUsableBounds)> SDL_GetDisplayUsableBounds{this,
                                                                               "SDL_GetDisplayUsableBounds"};
   Function<decltype(::SDL_CreateWindow)> SDL_CreateWindow{this, "SDL_CreateWindow"};
