@@ -23,7 +23,8 @@ constexpr Rect kButtons[] = {{50, 22, 18, 9}, {50, 42, 18, 9}};
 constexpr int kImageX = 64, kImageY = 378;
 constexpr Rect kDisplay{160, 517, FrontPanel::kDisplayWidth, FrontPanel::kDisplayHeight};
 
-constexpr SDL_Scancode kKeys[] = {SDL_SCANCODE_0, SDL_SCANCODE_1};  // they push the buttons, too
+constexpr SDL_Scancode kKeys[][2] = {{SDL_SCANCODE_0, SDL_SCANCODE_KP_0},  // they push the buttons, too
+                                     {SDL_SCANCODE_1, SDL_SCANCODE_KP_1}};
 
 constexpr size_t kConsoleLines = 28, kConsoleColumns = 77;
 constexpr int kTextHeight = 10;
@@ -155,7 +156,7 @@ void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
     case SDL_KEYDOWN:
     case SDL_KEYUP:
       for (size_t i = 0; i < std::size(kKeys); ++i) {
-        if (event.key.keysym.scancode != kKeys[i]) continue;
+        if (!std::ranges::count(kKeys[i], event.key.keysym.scancode)) continue;
         event.type == SDL_KEYDOWN ? state_.buttons[i].press(simulatedTime) : state_.buttons[i].release();
       }
       break;
