@@ -29,17 +29,20 @@ void warnOfLostDisplay() {
   std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
 }
 
-/// The X library calls these handlers when the display or the window has gone, and would end the process when
-/// they came back.
+/// The X library would end the process when the display has gone, and for each request that the display
+/// refuses. Those do no harm: SDL may ask for a window that has just closed while something was dragged from
+/// it to ours.
 void outliveDisplay(const kt::DynamicLibrary& x11) {
-  const auto sleepForGood = [](auto*...) -> int {
-    warnOfLostDisplay();
-    for (;;) pause();
-  };
   using ForConnection = int (*)(void* display);
   using ForRequest = int (*)(void* display, void* error);
-  if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) set(sleepForGood);
-  if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler")) set(sleepForGood);
+  if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) {
+    set([](void*) -> int {
+      warnOfLostDisplay();
+      for (;;) pause();  // the process ends when this comes back
+    });
+  }
+  if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler"))
+    set([](void*, void*) { return 0; });
 }
 
 auto surfaceOf(Picture& picture, const SDLFunctions& sdl) {
