@@ -15,8 +15,10 @@
 #include "components/core_control.h"
 #include "components/view/client.h"
 #include "debug/sorel/services/events.h"
+#include "debug/sorel/services/resources.h"
 #include "debug/sorel/simulation_access.h"
 #include "framework/file_descriptor.h"
+#include "framework/socket_test_client.h"
 #include "framework/tasks.h"
 #include "framework/test_folder.h"
 #include "platform/top.h"
@@ -349,6 +351,33 @@ TEST_F(DebuggingTest, LetsAScriptTypeThatComesWhileTheProgramWaitsForTheUser) {
   dup2(former.get(), STDIN_FILENO);
   for (const int end : keyboard) close(end);
   EXPECT_EQ(debugger.output, "> one\n");
+}
+
+TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
+  engine().setParameter("zep_kalu2_board.telnetterminal0.mode", "raw");
+  debug("firmware/demo.elf", [&] {
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    const auto letAMillisecondPass = [&] {
+      client.call(processorOf(client), "step_setup", {{"steps", 25'000}, {"unit", "cycle"}});
+      runToStop();
+    };
+    const auto terminal =
+        client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                         {{"instName", "component.top.zep_kalu2_board.telnetterminal0"}});
+    const auto port = client.call<sorel::ResourceReadResult>(terminal.instId, "resource_read",
+                                                             {{"rscIds", std::vector<uint64_t>{0}}});
+    kt::SocketTestClient device(static_cast<uint16_t>(port.data.at(0)));
+    letAMillisecondPass();
+    device.receive(
+        std::string_view("Hello from the board. What its serial port hears comes back.\r\n").size());
+    for (char said = 'a'; said <= 'z'; ++said) {
+      device.send({&said, 1});
+      letAMillisecondPass();
+      char heard = 0;
+      recv(device.descriptor(), &heard, 1, MSG_DONTWAIT);
+      EXPECT_EQ(heard, said) << "not in this turn";
+    }
+  });
 }
 
 TEST_F(DebuggingTest, GivesTheProgramAFile) {

@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <exception>
+#include <latch>
 #include <system_error>
 
 namespace kt {
@@ -272,6 +273,17 @@ void SocketLoop::post(Task task) {
   const std::lock_guard lock(postedMutex_);
   posted_.push_back(std::move(task));
   if (posted_.size() == 1) eventfd_write(wakeUp_.get(), 1);
+}
+
+void SocketLoop::catchUp(const Task& task) {
+  std::latch done(1);
+  post([&] {
+    post([&] {  // runs after the next look at the sockets
+      task();
+      done.count_down();
+    });
+  });
+  done.wait();
 }
 
 void SocketLoop::stop(std::chrono::milliseconds patience) {

@@ -89,8 +89,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   bool blocked_ = false;  // the socket has refused bytes
 };
 
-/// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post() and
-/// stop().
+/// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post(),
+/// catchUp() and stop().
 class SocketLoop {
  public:
   using Task = std::function<void()>;
@@ -111,6 +111,9 @@ class SocketLoop {
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
+  /// Returns when the loop has served all that its sockets hold by now, and then run the task. Not for its
+  /// own thread, nor once it has been stopped.
+  void catchUp(const Task& task);
   /// Ends the loop as soon as all output has gone, or no peer has taken any of it for so long. Who still
   /// reads after a minute is left, too. Returns at once.
   void stop(std::chrono::milliseconds patience = std::chrono::seconds(5));

@@ -63,6 +63,15 @@ void SocketIO::enableFlowControl() {
                settings_.name.c_str());
 }
 
+void SocketIO::bringInput() {
+  if (connected_) loop_.catchUp([] {});
+}
+
+void SocketIO::bringOutput() {
+  if (!connected_ || transmitted_.isEmpty()) return;
+  loop_.catchUp([this] { reader_ == Reader::New ? trustReader() : sendOutput(); });
+}
+
 void SocketIO::requestStop() {
   loop_.post([this] {
     stopping_ = true;  // and there is no next client to keep anything for

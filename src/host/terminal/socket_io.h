@@ -35,6 +35,11 @@ class SocketIO {
   /// Flow control withdraws "clear to send" while another byte would cost the oldest one.
   void enableFlowControl();
 
+  /// Returns when receive() gives what the client has said by now.
+  void bringInput();
+  /// Returns when the client has been sent what it takes.
+  void bringOutput();
+
   /// Ends the service when the client has everything, or reads no further. Returns at once.
   void requestStop();
 

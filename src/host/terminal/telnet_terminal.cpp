@@ -35,6 +35,13 @@ void TelnetTerminal::onBuilt() {
                                      .telnet = mode == "telnet",
                                      .quiet = quiet});
   if (start_telnet) socket_->enableFlowControl();  // the target waits for the program that we shall start
+
+  // A client that also runs the simulation, step by step, finds each byte in the same step every time. It
+  // hears of a stop later, since bindings with a call's id come first.
+  execution_.callbackModeChangeRun.addBinding([this] { socket_->bringInput(); });
+  execution_.callbackModeChangeStop.addCallIdBinding([this](const kt::CallId&) { socket_->bringOutput(); });
+  if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
+    execution_.connectTo(engine->findPort("kumoExec"));
 }
 
 void TelnetTerminal::transmit(uint16_t value) {
