@@ -126,11 +126,16 @@ struct DebuggingTest : scx::Simulation {
     EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
     return debugger.waitForStop();
   }
-  static uint64_t processorOf(sorel::SorelInstance& client) {
+  static uint64_t find(sorel::SorelInstance& client, const std::string& component) {
     return client
         .call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
-                                   {{"instName", "component.top.cpu0"}})
+                                   {{"instName", "component.top." + component}})
         .instId;
+  }
+  static uint64_t processorOf(sorel::SorelInstance& client) { return find(client, "cpu0"); }
+  void letAMillisecondPass(sorel::SorelInstance& client) {
+    client.call(processorOf(client), "step_setup", {{"steps", 25'000}, {"unit", "cycle"}});
+    runToStop();
   }
   uint32_t memory(uint64_t address) {
     uint32_t word = 0, read = 0;
@@ -357,25 +362,19 @@ TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
   engine().setParameter("zep_kalu2_board.telnetterminal0.mode", "raw");
   debug("firmware/demo.elf", [&] {
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
-    const auto letAMillisecondPass = [&] {
-      client.call(processorOf(client), "step_setup", {{"steps", 25'000}, {"unit", "cycle"}});
-      runToStop();
-    };
-    const auto terminal =
-        client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
-                                         {{"instName", "component.top.zep_kalu2_board.telnetterminal0"}});
-    const auto port = client.call<sorel::ResourceReadResult>(terminal.instId, "resource_read",
-                                                             {{"rscIds", std::vector<uint64_t>{0}}});
+    const auto port =
+        client.call<sorel::ResourceReadResult>(find(client, "zep_kalu2_board.telnetterminal0"),
+                                               "resource_read", {{"rscIds", std::vector<uint64_t>{0}}});
     kt::SocketTestClient device(static_cast<uint16_t>(port.data.at(0)));
-    letAMillisecondPass();
+    letAMillisecondPass(client);
     device.receive(
         std::string_view("Hello from the board. What its serial port hears comes back.\r\n").size());
     for (char said = 'a'; said <= 'z'; ++said) {
-      device.send({&said, 1});
-      letAMillisecondPass();
-      char heard = 0;
-      recv(device.descriptor(), &heard, 1, MSG_DONTWAIT);
-      EXPECT_EQ(heard, said) << "not in this turn";
+      for (int piece = 0; piece < 3; ++piece) device.send({&said, 1});
+      letAMillisecondPass(client);
+      char heard[4] = "";
+      recv(device.descriptor(), heard, 3, MSG_DONTWAIT);
+      EXPECT_EQ(heard, std::string(3, said)) << "not in this turn";
     }
   });
 }

@@ -215,7 +215,7 @@ void SocketConnection::ready(short events) {
 }
 
 void SocketConnection::receiveAll() {
-  while (!closing_ && input.size() < kLastWords && receive()) {
+  while (!closing_ && !hasEnded_ && input.size() < kLastWords && receive()) {
   }
 }
 
@@ -224,6 +224,9 @@ bool SocketConnection::receive() {
   char block[65536];
   const ssize_t count = recv(descriptor(), block, sizeof block, 0);
   if (count > 0) {
+    // Else a peer that sends a message in pieces would hold the second one back for 40 ms.
+    const int on = 1;  // until the next answer
+    setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
     input.append(block, count);
     if (onData) onData();
   } else if (count == 0) {

@@ -64,7 +64,10 @@ void SocketIO::enableFlowControl() {
 }
 
 void SocketIO::bringInput() {
-  if (connected_) loop_.catchUp([] {});
+  if (!connected_) return;
+  loop_.catchUp([this] {
+    if (client_) client_->receiveAll();
+  });
 }
 
 void SocketIO::bringOutput() {
