@@ -9,6 +9,7 @@ import unittest
 
 from sorel_client import Sorel
 
+CPU = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 BUILD = os.environ.get("BUILD", os.path.dirname(os.path.abspath(__file__)) + "/../build/release")
 for display in "DISPLAY", "WAYLAND_DISPLAY":  # on a desktop, the boards' windows would take the keyboard
     os.environ.pop(display, None)
@@ -36,18 +37,24 @@ class Board:
         with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
             self.serial = connection.makefile("rwb", buffering=0)
         self.sorel = Sorel(ports["Sorel"])
-        self.sorel.call(0, "simulationTime_run")  # now that everybody is here: some programs end at once
 
     def read(self):
         with self.process:  # up to its end
             self.printed.extend(self.process.stdout)
 
+    def run(self, cycles=0):
+        """Lets the program run for so many cycles of 40 ns, or on and on."""
+        self.sorel.call(CPU, "step_setup", steps=cycles, unit="cycle")
+        self.sorel.call(0, "simulationTime_run")
+        while cycles and self.sorel.call(0, "simulationTime_get")["running"]:
+            pass
+
     def variable(self, name):
         """The value of a global variable of 32 bits. There has to be exactly one of the name."""
         symbols = subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
         [address] = re.findall(rf"^(\w+) . {name}$", symbols, re.MULTILINE)
-        return self.sorel.call("component.ZEP_KALU2_Ombra_DRX_710.cpu0", "memory_read",
-                               spaceId=0, address=int(address, 16), byteWidth=4, count=1)["data"][0]
+        return self.sorel.call(CPU, "memory_read", spaceId=0, address=int(address, 16), byteWidth=4,
+                               count=1)["data"][0]
 
     def end(self):
         self.process.terminate()
@@ -58,6 +65,7 @@ class Demo(unittest.TestCase):
     def setUp(self):
         self.board = Board(BUILD + "/firmware/demo.elf")
         self.addCleanup(self.board.end)
+        self.board.run()
 
     def test_echoes_what_it_hears(self):
         self.assertRegex(self.board.serial.readline(), b"Hello from the board")
