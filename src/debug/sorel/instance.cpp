@@ -158,8 +158,9 @@ void SorelInstance::handleRequest(const Message& message, WordSpan words) {
       const SorelValue value = data.empty() ? SorelValue() : SorelU64JsonReader(parseJson(data)).readValue();
       send(makeErrorResponse(message.requestId, code, text, value));
     } else {
+      const std::string reason = data.empty() ? text : text + " " + data;
       sorelLogError(info_.instName,
-                    std::string(message.method) + " returned " + errorCodeText(code) + ": " + text + "\n");
+                    std::string(message.method) + " returned " + errorCodeText(code) + ": " + reason + "\n");
     }
   };
   try {
