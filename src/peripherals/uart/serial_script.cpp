@@ -35,6 +35,11 @@ bool SerialScript::open(const std::string& path, std::string escapeSequence) {
   escapeSequence_ = std::move(escapeSequence);
   canStartAgain_ = S_ISREG(kind.st_mode);
   file_ = std::move(file);
+  // Some editors begin with a mark, which would hide a command.
+  const std::string marked = "\xEF\xBB\xBF" + escapeSequence_;
+  std::string start(marked.size(), '\0');
+  if (pread(file_.get(), start.data(), start.size(), 0) > 0 && start == marked)
+    lseek(file_.get(), 3, SEEK_SET);
   return true;
 }
 

@@ -47,6 +47,8 @@ TEST(SerialScript, typesTheFileAndWaitsForPrompts) {
       {"##WaitForPrompt login: \nroot\n", "..."},
       {"##WaitForPrompt login: \nroot\n", "[login:]...", {"login:"}},
       {"##WaitForPrompt login: \r\n\r\n  root\n", "[login: ]root\n", {"login: "}},
+      {"\xEF\xBB\xBF##WaitForPrompt $\na\n", "[$]a\n", {"$"}},
+      {"\xEF\xBB\xBF#a\n", "\xEF\xBB\xBF#a\n"},
       {"a\n## WaitForPrompt$\nb\n##WaitForPrompt #\nc", "a\n[$]b\n[#]c", {"$", "#"}},
       {"##WaitForPrompt $", "[-][$]", {"-", "$"}},
       {"##WaitForPrompt\n##other\n", "##WaitForPrompt\n##other\n"},
