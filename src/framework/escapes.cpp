@@ -75,6 +75,17 @@ std::string quoteIfNeeded(std::string_view text) {
   return "\"" + replaceAll(replaceAll(text, "\\", "\\\\"), "\"", "\\\"") + "\"";
 }
 
+void appendUtf8(std::string& text, uint32_t code) {
+  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a pair
+  if (code < 0x80) {
+    text += static_cast<char>(code);
+    return;
+  }
+  const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+  text += static_cast<char>(0xFF00 >> (more + 1) | code >> 6 * more);
+  for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
+}
+
 std::string_view commonPrefix(std::string_view a, std::string_view b) {
   return a.substr(0, std::ranges::mismatch(a, b).in1 - a.begin());
 }

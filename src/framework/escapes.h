@@ -1,6 +1,7 @@
 // For authors of components: texts with characters that can't be printed, and paths of any host.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,8 @@ std::string escape(std::string_view text, bool isStrict = false);
 std::string unescape(std::string_view text);
 /// The text itself when it is an identifier, otherwise in double quotes.
 std::string quoteIfNeeded(std::string_view text);
+
+void appendUtf8(std::string& text, uint32_t character);
 
 std::string_view commonPrefix(std::string_view a, std::string_view b);
 std::string_view commonSuffix(std::string_view a, std::string_view b);

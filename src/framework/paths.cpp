@@ -2,9 +2,25 @@
 
 #include <dlfcn.h>
 
+#include <fstream>
 #include <system_error>
 
+#include "framework/escapes.h"
+#include "framework/text.h"
+
 namespace kt {
+namespace {
+
+std::string toUtf8(std::string_view text) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  if (!text.starts_with("\xFF\xFE")) return std::string(text);
+  std::string result;  // from UTF-16, as PowerShell writes what a program prints
+  for (size_t i = 2; i + 1 < text.size(); i += 2)
+    appendUtf8(result, static_cast<uint8_t>(text[i]) | static_cast<uint8_t>(text[i + 1]) << 8);
+  return result;
+}
+
+}  // namespace
 
 std::filesystem::path programPath() {
   std::error_code error;
@@ -32,13 +48,13 @@ std::pair<std::string, std::string> splitInstance(std::string_view argument) {
   return {std::string(argument.substr(0, place)), std::string(argument.substr(place + 1))};
 }
 
-std::ifstream openText(const std::filesystem::path& file) {
+std::istringstream openText(const std::filesystem::path& file) {
   std::ifstream in(file);
-  for (const char mark : {'\xEF', '\xBB', '\xBF'}) {
-    if (in.peek() != std::char_traits<char>::to_int_type(mark)) break;
-    in.get();
-  }
-  return in;
+  std::ostringstream bytes;
+  if (in.peek() != std::ifstream::traits_type::eof()) bytes << in.rdbuf();
+  std::istringstream text(replaceAll(toUtf8(bytes.str()), "\r\n", "\n"));
+  text.setstate(in.rdstate() & ~std::ios::eofbit);  // a file that is missing, or a folder
+  return text;
 }
 
 }  // namespace kt

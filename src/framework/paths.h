@@ -2,7 +2,7 @@
 #pragma once
 
 #include <filesystem>
-#include <fstream>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -21,7 +21,7 @@ std::filesystem::path createDirectories(const std::filesystem::path& path);
 /// their names.
 std::pair<std::string, std::string> splitInstance(std::string_view argument);
 
-/// Opens a text behind the byte order mark with which some editors begin.
-std::ifstream openText(const std::filesystem::path& file);
+/// Opens a text in UTF-8 with line feeds, however Windows' editors and shells have written it.
+std::istringstream openText(const std::filesystem::path& file);
 
 }  // namespace kt

@@ -26,15 +26,18 @@ TEST(Paths, TellAnInstanceFromAFolder) {
   EXPECT_EQ(splitInstance("c.elf"), Parts("", "c.elf"));
 }
 
-TEST(Paths, OpenTextsBehindTheirByteOrderMark) {
+TEST(Paths, OpenTextsThatWindowsHasWritten) {
+  using namespace std::string_literals;
   const TestFolder folder;
-  for (const std::string text : {"line", "\xEF\xBB\xBFline"}) {
+  for (const std::string& text :
+       {"J\xC3\xB6rg\n"s, "\xEF\xBB\xBFJ\xC3\xB6rg\r\n"s, "\xFF\xFEJ\0\xF6\0r\0g\0\r\0\n\0"s}) {
     std::ofstream(folder / "text") << text;
-    std::string line;
-    std::getline(openText(folder / "text"), line);
-    EXPECT_EQ(line, "line");
+    EXPECT_EQ(openText(folder / "text").str(), "J\xC3\xB6rg\n");
   }
+  std::ofstream(folder / "empty");
+  EXPECT_TRUE(openText(folder / "empty"));
   EXPECT_FALSE(openText(folder / "missing"));
+  EXPECT_FALSE(openText(folder.path));
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // What the command line, and programs that embed the platform, set before a run and during it.
 #include <cstdlib>
-#include <fstream>
 #include <iterator>
 
 #include "debug/kumo/call_log.h"
@@ -35,7 +34,7 @@ bool SimulationEngine::getParameter(const std::string& name, std::string& value)
 
 bool SimulationEngine::readConfigurationFile(const std::string& file) {
   constexpr const char* kFault = "configuration file error";
-  std::ifstream in = kt::openText(file);
+  std::istringstream in = kt::openText(file);
   if (!in) getReportHandler().error(kFault, "%s: Opening file", file.c_str());
   if (in && readAssignments(in, file, [this](auto& name, auto& value) { return setParameter(name, value); }))
     return true;

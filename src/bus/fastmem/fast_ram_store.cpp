@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <memory>
 
 #include "bus/fastmem/fast_ram_config.h"
@@ -50,7 +49,6 @@ bool BusMaster::readConfiguration(std::istream& file) {
   bool succeeded = true;
   uint64_t number = 0;
   for (std::string line; std::getline(file, line);) {
-    if (line.ends_with('\r')) line.pop_back();
     succeeded &= execute(line, ++number);
   }
   return succeeded;
@@ -286,7 +284,7 @@ std::unique_ptr<BusMaster> createStore() {
   const FastRAMConfig& config = getConfig();
   if (!config.enabled) return nullptr;
   if (config.path.empty()) exitWith("FastRAM: ERROR - Configuration file name should not be empty.\n%s", "");
-  std::ifstream file = kt::openText(config.path);
+  std::istringstream file = kt::openText(config.path);
   if (!file) exitWith("FastRAM: ERROR - Could not open '%s'\n", config.path);
   auto store = std::make_unique<BusMaster>();
   if (!store->readConfiguration(file)) {

@@ -49,7 +49,7 @@ TEST(FastRAMFile, SaysWhatIsWrongWithALine) {
     const char* error;  // empty: the lines are good
   } cases[] = {
       {"+0 4000000\nM ALL\n", ""},
-      {"# comment\r\n+ 0x38000000 4000000\r\n-38000000 4000000\nA\nD\nS", ""},
+      {"# comment\n+ 0x38000000 4000000\n-38000000 4000000\nA\nD\nS", ""},
       {"+1 4000000", "ERROR in Storage - range base must be aligned to slab size"},
       {"+0 4000001", "ERROR in Storage - range size must be aligned to slab size"},
       {"+0 0", "ERROR in Storage - range cannot be empty"},

@@ -1,7 +1,6 @@
 #include "debug/kumo/call_log.h"
 
 #include <cstdlib>
-#include <fstream>
 #include <iostream>
 
 #include "framework/paths.h"
@@ -462,7 +461,7 @@ std::unique_ptr<KUMO> makeCallLog(KUMO& target, const std::string& name, const L
 }
 
 LogFilter::LogFilter(const std::string& parameterFile) {
-  std::ifstream in = kt::openText(parameterFile);
+  std::istringstream in = kt::openText(parameterFile);
   if (!in) std::cerr << "Unable to open parameter file \"" << parameterFile << "\"" << std::endl;
   for (std::string line; std::getline(in, line);) {
     const auto numberAfter = [&](std::string_view key, uint32_t& number) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "framework/escapes.h"
 #include "framework/text.h"
 
 namespace sorel {
@@ -12,17 +13,6 @@ namespace sorel {
 namespace {
 
 // --- UTF-8 ---
-
-void appendUtf8(std::string& text, uint32_t code) {
-  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a pair
-  if (code < 0x80) {
-    text += static_cast<char>(code);
-    return;
-  }
-  const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-  text += static_cast<char>(0xFF00 >> (more + 1) | code >> 6 * more);
-  for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
-}
 
 /// The length of the character that the text begins with, or 0 if that isn't valid UTF-8.
 size_t utf8Length(std::string_view text) {
@@ -432,7 +422,7 @@ class Parser {
         else
           at_ = first;
       }
-      appendUtf8(text, code);
+      kt::appendUtf8(text, code);
     }
     ++at_;
   }

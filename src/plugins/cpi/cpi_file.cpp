@@ -128,7 +128,7 @@ constexpr Directive kDirectives[] = {
 bool CPIPerClassParser::ReadFile(const std::string& name) {
   name_ = name;
   Place place{name, 0};
-  std::ifstream in = kt::openText(name);
+  std::istringstream in = kt::openText(name);
   for (std::string text; std::getline(in, text);) {
     ++place.number;
     try {
@@ -157,7 +157,6 @@ bool CPIPerClassParser::ReadFile(const std::string& name) {
 }
 
 void CPIPerClassParser::readLine(std::string_view text, const Place& place) {
-  if (text.ends_with('\r')) text.remove_suffix(1);
   const size_t start = text.find_first_not_of(kBlanks);
   if (start == text.npos || text[start] == '#') return;
   for (const Directive& directive : kDirectives) {
