@@ -99,8 +99,9 @@ class scx_report_handler::Display {
 
   void show(const Entry& entry) {
     if (entry.actions & sc_core::SC_DISPLAY) {
+      std::cout.clear();  // the disk may have been full for a while
       std::cout << std::endl << entry.text << std::endl;
-      if (!std::cout && entry.isError) std::cerr << entry.text << std::endl;  // the disk may be full
+      if (!std::cout && entry.isError) std::cerr << entry.text << std::endl;
     }
     const char* file = sc_core::sc_report_handler::get_log_file_name();
     if (!(entry.actions & sc_core::SC_LOG) || !file) return;

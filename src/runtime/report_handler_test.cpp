@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <iostream>
 #include <string>
 #include <systemc>
 
@@ -41,6 +42,12 @@ TEST(ReportHandler, ShowsTheSameWithAndWithoutAThreadOfItsOwn) {
   EXPECT_EQ(count(text, "You can turn off warnings about"), 1u);
   EXPECT_EQ(shown({{"QN_SCX_ENABLE_ASYNC_REPORT", ""}}), text);
   EXPECT_EQ(shown({{"QN_SCX_ENABLE_ASYNC_REPORT", ""}, {"QN_SCX_ASYNC_REPORT_MAX_SIZE", "0"}}), text);
+}
+
+TEST(ReportHandler, SpeaksAgainWhenADiskThatWasFullHasRoom) {
+  std::cout.setstate(std::ios::badbit);
+  EXPECT_EQ(count(shown({}), "Info: engine: message "), 100u);
+  std::cout.clear();
 }
 
 TEST(ReportHandler, FollowsTheEnvironment) {

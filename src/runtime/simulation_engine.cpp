@@ -10,6 +10,7 @@
 #include <thread>
 #include <tuple>
 
+#include "framework/host_console.h"
 #include "framework/numbers.h"
 #include "framework/singleton_registry.h"
 #include "framework/stoppable_sleep.h"
@@ -56,7 +57,7 @@ class SimulationEngine::TargetConsole final : public eslapi::KUMOCallbackObj {
 
  private:
   void doString(const char* text) override {
-    if (text && !isSilent) std::cout << text << std::flush;
+    if (text && !isSilent) kt::writeToHostConsole(text);
   }
 };
 
