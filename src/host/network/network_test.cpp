@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/if_tun.h>
+#include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
 #include <sched.h>
@@ -695,7 +696,11 @@ TEST(UserNet, ReadsItsSettings) {
 /// A TAP device in a network of the test's own, which the host doesn't notice. It takes privileges.
 struct TapDevice {
   TapDevice() {
-    if (unshare(CLONE_NEWNET)) return;
+    if (unshare(CLONE_NEWNET) == 0) make();
+  }
+  ~TapDevice() { setns(ownNetwork.get(), CLONE_NEWNET); }
+
+  void make() {
     const kt::FileDescriptor maker(open("/dev/net/tun", O_RDWR));
     ifreq request{};
     std::strcpy(request.ifr_name, "tap0");
@@ -707,13 +712,22 @@ struct TapDevice {
     turn(IFF_UP);
     isThere = bind(wire.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
   }
-  ~TapDevice() { setns(ownNetwork.get(), CLONE_NEWNET); }
 
   void turn(short upOrDown) {
     ifreq request{};
     std::strcpy(request.ifr_name, "tap0");
     request.ifr_flags = upOrDown;
     ioctl(wire.get(), SIOCSIFFLAGS, &request);
+  }
+
+  void remove() {
+    const struct {
+      nlmsghdr header;
+      ifinfomsg device;
+    } request{{.nlmsg_len = sizeof request, .nlmsg_type = RTM_DELLINK, .nlmsg_flags = NLM_F_REQUEST},
+              {.ifi_index = int(if_nametoindex("tap0"))}};
+    const kt::FileDescriptor kernel(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE));
+    ::send(kernel.get(), &request, sizeof request, 0);
   }
 
   static constexpr uint16_t kType = 0x88B5;  // for experiments
@@ -740,13 +754,19 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
   ASSERT_EQ(size, 14 + 11);
   EXPECT_EQ(std::string(frame + 14, 11), "to the host");
   std::strcpy(frame + 14, "to the target");
-  std::vector<uint8_t> received;
-  for (int i = 0; i < 100 && received.empty();
-       ++i) {  // the host takes a moment to see that the device is in use
-    ::send(tap.wire.get(), frame, 14 + 13, 0);
-    received = nextFrame(std::chrono::milliseconds(50));
-  }
-  EXPECT_TRUE(textOf(received).ends_with("to the target"));
+  const auto arrives = [&] {
+    std::vector<uint8_t> received;
+    for (int i = 0; i < 100 && received.empty();
+         ++i) {  // the host takes a moment to see that the device is in use
+      ::send(tap.wire.get(), frame, 14 + 13, 0);
+      received = nextFrame(std::chrono::milliseconds(50));
+    }
+    return textOf(received).ends_with("to the target");
+  };
+  EXPECT_TRUE(arrives());
+  tap.remove();
+  tap.make();
+  EXPECT_TRUE(arrives()) << "through the device that has come in place of the other";
 
   tap.turn(0);
   testing::internal::CaptureStdout();

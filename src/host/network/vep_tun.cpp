@@ -5,8 +5,10 @@
 #include <net/if.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <utility>
 
@@ -15,50 +17,70 @@ namespace {
 /// Reads what arrives at the device.
 class TapReader final : public kt::LoopSocket {
  public:
-  TapReader(kt::FileDescriptor device, kt::FrameQueue& frames)
-      : LoopSocket(std::move(device)), frames_(frames) {}
+  TapReader(kt::FileDescriptor device, kt::FrameQueue& frames, kt::SocketLoop::Task onGone)
+      : LoopSocket(std::move(device)), frames_(frames), onGone_(std::move(onGone)) {}
 
   short wanted() const override { return POLLIN; }
   void ready(short) override {
     uint8_t frame[65568];
     const ssize_t size = read(descriptor(), frame, sizeof frame);
     if (size > 0) frames_.push({frame, static_cast<size_t>(size)});
-    if (size < 0 && errno != EAGAIN && errno != EINTR) release();  // the device is gone
+    if (size >= 0 || errno == EAGAIN || errno == EINTR) return;
+    release();
+    onGone_();
   }
 
  private:
   kt::FrameQueue& frames_;
+  const kt::SocketLoop::Task onGone_;
 };
 
 }  // namespace
 
 bool VEPTun::open() {
-  const auto fail = [this](int error) {
+  const int error = attach();
+  if (error) {
     report(kt::MessageLevel::Error, "Failed to open TAP at " + interfaceName_ + ", Error=" +
                                         std::to_string(error) + " (" + std::strerror(error) + ")");
-    return false;
-  };
+  }
+  return !error;
+}
+
+int VEPTun::attach() {
   // The host would make a device that it doesn't have.
-  if (interfaceName_.size() >= IFNAMSIZ || !if_nametoindex(interfaceName_.c_str())) return fail(ENODEV);
-  device_ = kt::FileDescriptor(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
-  if (!device_) return fail(errno);
+  if (interfaceName_.size() >= IFNAMSIZ || !if_nametoindex(interfaceName_.c_str())) return ENODEV;
+  kt::FileDescriptor device(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
+  if (!device) return errno;
   ifreq request{};
   interfaceName_.copy(request.ifr_name, IFNAMSIZ - 1);
   request.ifr_flags = IFF_TAP | IFF_NO_PI;
-  return ioctl(device_.get(), TUNSETIFF, &request) == 0 || fail(errno);
+  if (ioctl(device.get(), TUNSETIFF, &request)) return errno;
+  if (!device_) {
+    device_ = std::move(device);
+  } else if (dup3(device.get(), device_.get(), O_CLOEXEC) < 0) {  // the simulation may be writing to it
+    return errno;
+  }
+  return 0;
 }
 
 void VEPTun::onStart() {
   kt::FileDescriptor device(fcntl(device_.get(), F_DUPFD_CLOEXEC, 0));
-  loop().add(std::make_shared<TapReader>(std::move(device), toTarget_));
+  loop().add(std::make_shared<TapReader>(std::move(device), toTarget_, [this] { awaitDevice(); }));
+}
+
+void VEPTun::awaitDevice() {
+  loop().after(std::chrono::seconds(1), [this] { attach() ? awaitDevice() : onStart(); });
 }
 
 bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
   // As on any network, a frame that can't go is lost.
   const bool isSent = write(device_.get(), frame.data(), frame.size()) >= 0;
-  if (!isSent && errno == EIO && !std::exchange(saidThatItIsDown_, true)) {
-    report(kt::MessageLevel::Warning, "Frames are lost, because TAP '" + interfaceName_ +
-                                          "' is down; 'ip link set " + interfaceName_ + " up' starts it");
+  const bool isGone = errno == EBADFD;
+  if (!isSent && (isGone || errno == EIO) && !std::exchange(saidThatItIsDown_, true)) {
+    report(kt::MessageLevel::Warning,
+           "Frames are lost, because TAP '" + interfaceName_ + "' is " +
+               (isGone ? "gone, until it is there again"
+                       : "down; 'ip link set " + interfaceName_ + " up' starts it"));
   }
   return true;
 }

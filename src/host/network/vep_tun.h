@@ -33,6 +33,10 @@ class VEPTun final : public VEPBackend {
 
  private:
   void onStart() override;
+  /// Takes hold of the device, also of one that has come in its place. Returns 0 or the error.
+  int attach();
+  /// Goes on when the host has it again: a restart of its network deletes and makes devices.
+  void awaitDevice();
 
   const std::string interfaceName_;
   kt::FileDescriptor device_;
