@@ -177,13 +177,30 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
   EXPECT_EQ(resumed.exitCode, 0);
 }
 
+/// Copies what builds hello.c, as users do.
+std::string copyFirmwareTo(const kt::TestFolder& folder) {
+  const std::string copy = quote(folder.path);
+  const std::string command =
+      "cp -r ../../firmware/Makefile ../../firmware/support ../../firmware/hello.c " + copy;
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  return copy;
+}
+
+/// Its stack began beyond the end of the memory.
+TEST(Programs, RunFurtherUpBesideOthers) {
+  const kt::TestFolder folder;
+  const std::string copy = copyFirmwareTo(folder);
+  const std::string move = R"(sed -i 's/ 0x\([13]\)0000000;/ 0x\10100000;/' )" + copy + "/support/board.ld";
+  ASSERT_EQ(std::system((move + " && make -s -C " + copy).c_str()), 0);
+  const Outcome result = run("--simlimit 1 --start 0x10100000 " + copy + "/build/hello.elf");
+  EXPECT_TRUE(result.output.ends_with("Hello, world\n")) << result.output;
+}
+
 /// make took an earlier program for the new one.
 TEST(Programs, AreNotBuiltWithoutTheirLibraries) {
   const kt::TestFolder folder;
-  const std::string copy = quote(folder.path), log = quote(folder / "log");
-  const std::string prepare = "cp -r ../../firmware/Makefile ../../firmware/support ../../firmware/hello.c " +
-                              copy + " && mkdir " + copy + "/build && touch " + copy + "/build/hello.elf";
-  ASSERT_EQ(std::system(prepare.c_str()), 0);
+  const std::string copy = copyFirmwareTo(folder), log = quote(folder / "log");
+  ASSERT_EQ(std::system(("mkdir " + copy + "/build && touch " + copy + "/build/hello.elf").c_str()), 0);
   EXPECT_NE(std::system(("make -n -C " + copy + " LDLIBS=missing.a >" + log + " 2>&1").c_str()), 0);
   const std::string said = kt::contentsOf(folder / "log");
   EXPECT_NE(said.find("'missing.a'"), std::string::npos) << said;

@@ -1,8 +1,8 @@
-/* The processor's own memories, at their secure addresses. */
+/* The processor's own memories, at their secure addresses, each from where the program begins to its end. */
 __flash = 0x10000000;
-__flash_size = 4M;
+__flash_size = 4M - __flash % 4M;
 __ram = 0x30000000;
-__ram_size = 4M;
+__ram_size = 4M - __ram % 4M;
 __stack_size = 64K;
 INCLUDE picolibcpp.ld
 /* The processor would start a handler at an odd half of a word 2 bytes too early. */
