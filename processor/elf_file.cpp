@@ -59,7 +59,9 @@ Program readElf(const std::string& path) {
 
 Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   const Image image(bytes, name);
-  if (!image.isElf()) image.fail("is no ELF file", Fault::UnknownFormat);
+  if (!image.isElf())
+    image.fail("is no ELF file. --data loads raw files, which objcopy makes of HEX files and S-records",
+               Fault::UnknownFormat);
   const auto header = image.record<Elf32_Ehdr>(0);
   if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB ||
       header.e_machine != EM_RISCV)
