@@ -66,7 +66,7 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB ||
       header.e_machine != EM_RISCV)
     image.fail("is not for this processor: it needs a little-endian 32-bit RISC-V program");
-  if (header.e_type != ET_EXEC) image.fail("is no linked program");
+  if (header.e_type != ET_EXEC) image.fail("is no program linked to fixed addresses");
   if (header.e_phentsize != sizeof(Elf32_Phdr)) image.fail("has a program header of an unknown size");
 
   std::vector<Elf32_Phdr> segments;
