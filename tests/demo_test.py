@@ -34,7 +34,7 @@ class Board:
                 raise RuntimeError("The board hasn't started: " + "".join(self.printed))
         self.reader = threading.Thread(target=self.read, daemon=True)
         self.reader.start()
-        with socket.create_connection(("localhost", ports["telnetterminal0"]), timeout=10) as connection:
+        with socket.create_connection(("127.0.0.1", ports["telnetterminal0"]), timeout=10) as connection:
             self.serial = connection.makefile("rwb", buffering=0)
         self.sorel = Sorel(ports["Sorel"])
 

@@ -12,7 +12,7 @@ class Kumo:
     """
 
     def __init__(self, port, target=None):
-        self.socket = socket.create_connection(("localhost", port))
+        self.socket = socket.create_connection(("127.0.0.1", port))
         self.stream = self.socket.makefile("rwb")
         self.callbacks = []
         self.identification, self.channel = self.receive(2)

@@ -9,7 +9,7 @@ class Sorel:
     """Calls the functions of everything that the simulation consists of. Each thread needs a client of its own."""
 
     def __init__(self, port):
-        with socket.create_connection(("localhost", port)) as connection:
+        with socket.create_connection(("127.0.0.1", port)) as connection:
             self.stream = connection.makefile("rwb")
         self.stream.write(b"CONNECT / SorelRpc/1.0\r\nSupported-Formats: SorelJson\r\n\r\n")
         self.stream.flush()

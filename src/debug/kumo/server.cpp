@@ -84,6 +84,7 @@ struct ProcessFacts {
 
 /// The IPv4 address of a name or of an address in digits.
 std::optional<uint32_t> resolve(const std::string& host) {
+  if (host == "localhost") return INADDR_LOOPBACK;  // not all machines know this name
   addrinfo wanted{}, *found = nullptr;
   wanted.ai_family = AF_INET;
   wanted.ai_socktype = SOCK_STREAM;
