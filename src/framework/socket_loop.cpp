@@ -68,6 +68,7 @@ FileDescriptor openWakeUp() {
 
 FileDescriptor openListener(uint32_t host, uint16_t port) {
   FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!socket) return socket;  // errno tells why
   const int on = 1;  // else the connections of the last run keep the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address{};

@@ -1,7 +1,9 @@
 #include "host/terminal/socket_io.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -26,6 +28,9 @@ SocketIO::SocketIO(Settings settings)
       transmitted_(kOutputSize),
       loop_(settings_.name) {
   openListener();
+  if (port_ || settings_.quiet) return;
+  std::fprintf(stderr, "%s: warning: can't listen for serial connections yet: %s\n", settings_.name.c_str(),
+               std::strerror(errno));
 }
 
 void SocketIO::openListener() {
