@@ -196,14 +196,20 @@ TEST(Programs, RunFurtherUpBesideOthers) {
   EXPECT_TRUE(result.output.ends_with("Hello, world\n")) << result.output;
 }
 
-/// make took an earlier program for the new one.
-TEST(Programs, AreNotBuiltWithoutTheirLibraries) {
+/// make took an earlier program for the new one, and one of two for both.
+TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder), log = quote(folder / "log");
   ASSERT_EQ(std::system(("mkdir " + copy + "/build && touch " + copy + "/build/hello.elf").c_str()), 0);
-  EXPECT_NE(std::system(("make -n -C " + copy + " LDLIBS=missing.a >" + log + " 2>&1").c_str()), 0);
-  const std::string said = kt::contentsOf(folder / "log");
-  EXPECT_NE(said.find("'missing.a'"), std::string::npos) << said;
+  const auto refusal = [&](const std::string& setting) {
+    EXPECT_NE(std::system(("make -n -C " + copy + " " + setting + " >" + log + " 2>&1").c_str()), 0);
+    return kt::contentsOf(folder / "log");
+  };
+  const std::string library = refusal("LDLIBS=missing.a");
+  EXPECT_NE(library.find("'missing.a'"), std::string::npos) << library;
+  ASSERT_EQ(std::system(("touch " + copy + "/hello.cpp").c_str()), 0);
+  const std::string twice = refusal("");
+  EXPECT_NE(twice.find("hello.c or hello.cpp"), std::string::npos) << twice;
 }
 
 }  // namespace
