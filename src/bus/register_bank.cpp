@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <map>
 #include <stdexcept>
 #include <utility>
 
@@ -32,21 +31,24 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
 }
 
 void RegisterBank::place(const kt::ComponentType& type, Range offsets) {
-  std::map<uint64_t, const kt::Register*> rows;
+  std::vector<const kt::Register*> rows;
+  rows.reserve(type.registers.size() + type.unlistedRegisters.size());
   for (const auto* registers : {&type.registers, &type.unlistedRegisters}) {
     for (const kt::Register& row : *registers) {
-      if (!offsets.contains(row.offset)) continue;
-      const uint64_t address = row.offset - offsets.first;
-      const auto [other, isNew] = rows.try_emplace(address, &row);
-      if (!isNew) {
-        throw std::runtime_error(kt::formatText("%s: the registers \"%s\" and \"%s\" are both at 0x%03x",
-                                                device_.getHierarchicalName().c_str(),
-                                                other->second->name.c_str(), row.name.c_str(), row.offset));
-      }
-      placeBits_ = std::min<uint32_t>(placeBits_, std::countr_zero(address));
+      if (offsets.contains(row.offset)) rows.push_back(&row);
     }
   }
-  for (const auto& [address, row] : rows) {
+  std::ranges::stable_sort(rows, {}, &kt::Register::offset);
+  const auto twice = std::ranges::adjacent_find(rows, {}, &kt::Register::offset);
+  if (twice != rows.end()) {
+    throw std::runtime_error(kt::formatText("%s: the registers \"%s\" and \"%s\" are both at 0x%03x",
+                                            device_.getHierarchicalName().c_str(), twice[0]->name.c_str(),
+                                            twice[1]->name.c_str(), twice[0]->offset));
+  }
+  for (const kt::Register* row : rows)
+    placeBits_ = std::min<uint32_t>(placeBits_, std::countr_zero(row->offset - offsets.first));
+  for (const kt::Register* row : rows) {
+    const uint64_t address = row->offset - offsets.first;
     byPlace_.resize((address / 4 + 1) << (2 - placeBits_));
     std::fill(byPlace_.begin() + (address >> placeBits_), byPlace_.end(), row);
   }
