@@ -68,7 +68,9 @@ struct Header {
     origin.remove_prefix(std::min(origin.size(), origin.find("://") + 3));
     const std::string_view host =
         origin.starts_with('[') ? origin.substr(0, origin.find(']') + 1) : origin.substr(0, origin.find(':'));
-    return host != "localhost" && host != "127.0.0.1" && host != "[::1]";
+    // The last two are where Python's web server says that its pages are.
+    constexpr std::string_view kThisHost[] = {"localhost", "127.0.0.1", "[::1]", "0.0.0.0", "[::]"};
+    return std::ranges::find(kThisHost, host) == std::end(kThisHost);
   }
 
  private:

@@ -77,9 +77,11 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
                      std::string(unfit) + "}}"));
       EXPECT_TRUE(readFrame(raw).starts_with(R"({"jsonrpc":"2.0","id":1,"error":{)")) << unfit;
     }
-    kt::SocketTestClient http(port);
-    http.send(post("Origin: http://localhost:8000\r\n", kRegister));
-    EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n");
+    for (const std::string host : {"localhost", "0.0.0.0", "[::]"}) {
+      kt::SocketTestClient http(port);
+      http.send(post("Origin: http://" + host + ":8000\r\n", kRegister));
+      EXPECT_EQ(http.receive(17), "HTTP/1.1 200 OK\r\n") << host;
+    }
     kt::SocketTestClient anonymous(port);
     anonymous.send(post("", R"({"jsonrpc":"2.0","method":"instance_ping"})"));
     EXPECT_EQ(readHeader(anonymous), "HTTP/1.1 204 No Content\r\n\r\n");
