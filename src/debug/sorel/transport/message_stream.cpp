@@ -229,7 +229,7 @@ std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
       onMessage(std::move(words));
       return kind;
     }
-    onComplaint("Ignoring malformatted message.");
+    onComplaint("Ignoring malformatted message. It isn't JSON-RPC 2.0, or its id is no number.");
   } catch (const SorelErrorException& error) {
     onComplaint("SorelJson: Error while parsing JSON:\n" + error.getMessage());
   }
