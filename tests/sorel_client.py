@@ -29,9 +29,9 @@ class Sorel:
 
     def receive(self):
         """Takes the next message: a request to serve, or the answer to a call."""
-        line = self.stream.readline()
-        if not line:
-            raise ConnectionError("The simulation has ended.")
+        while not (line := self.stream.readline()).startswith(b"SorelJson:"):  # the rest of one that Ctrl-C cut
+            if not line:
+                raise ConnectionError("The simulation has ended.")
         message = json.loads(line.split(b":", 2)[2])
         if "method" in message:
             self.serve(message)
