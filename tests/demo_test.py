@@ -1,5 +1,6 @@
 """Tests of a program on the board, here of firmware/demo.c, to copy with sorel_client.py. pytest runs them, too.
 Copies find the simulator with BUILD=FOLDER/build/release in the environment."""
+import atexit
 import os
 import re
 import socket
@@ -23,7 +24,9 @@ class Board:
         self.process = subprocess.Popen(
             [BUILD + "/bin/kalu2", program, "--sorel-server", "--print-port-number", "--timelimit", "60",
              "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
-            stdout=subprocess.PIPE, text=True, errors="replace")
+            stdout=subprocess.PIPE, text=True, errors="replace",
+             start_new_session=True)  # Ctrl-C, or a notebook's stop button, is for the script alone
+        atexit.register(self.process.terminate)
         self.printed, ports = [], {}  # the lines on standard output, with those of the program's printf()
         while len(ports) < 4:  # three serial ports, and the server for scripts
             line = self.process.stdout.readline()
