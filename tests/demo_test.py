@@ -25,7 +25,7 @@ class Board:
             [BUILD + "/bin/kalu2", program, "--sorel-server", "--print-port-number", "--timelimit", "60",
              "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
             stdout=subprocess.PIPE, text=True, errors="replace",
-             start_new_session=True)  # Ctrl-C, or a notebook's stop button, is for the script alone
+            start_new_session=True)  # Ctrl-C, or a notebook's stop button, is for the script alone
         atexit.register(self.process.terminate)
         self.printed, ports = [], {}  # the lines on standard output, with those of the program's printf()
         while len(ports) < 4:  # three serial ports, and the server for scripts
