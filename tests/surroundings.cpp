@@ -1,0 +1,16 @@
+// Linked into every test program: whoever starts it, and wherever, it finds its files and opens no window.
+#include <cstdlib>
+#include <filesystem>
+
+namespace {
+
+const bool areReady [[maybe_unused]] = [] {
+  // Each build has its own temporary files, so that several can be tested at a time.
+  std::filesystem::current_path(std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path());
+  setenv("TMPDIR", "tmp", 1);
+  unsetenv("DISPLAY");
+  unsetenv("WAYLAND_DISPLAY");
+  return true;
+}();
+
+}  // namespace
