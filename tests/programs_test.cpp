@@ -86,7 +86,7 @@ TEST(Programs, StayAsTheyAreWhenTheNextOneDoesNotFit) {
   const std::string file = quote(folder / "large.elf");
   // The initial values of its variables now pass the end of code memory.
   const std::string command =
-      "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffffc firmware/timers.elf " + file;
+      "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffff0 firmware/timers.elf " + file;
   ASSERT_EQ(std::system(command.c_str()), 0);
   const Outcome result = run("--simlimit 1 firmware/hello.elf " + file);
   EXPECT_NE(result.output.find("needs memory at 0x10400000"), std::string::npos) << result.output;
