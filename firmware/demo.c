@@ -9,7 +9,7 @@ volatile uint32_t characters;  // for those who look in from outside, such as te
 int main(void) {
   const uint32_t uart = UART(PORT);
   UART_CONTROL(uart) = UART_ENABLE | UART_RECEIVE_INTERRUPT;
-  uart_print(uart, "Hello from the board. What its serial port hears comes back.\r\n");
+  uart_print(uart, "Hello from the board. Whatever you type comes back.\r\n");
 
   // An interrupt wakes the processor. There is no handler for it, so it stays masked in mstatus.
   enable_interrupt(UART_RECEIVE_LINE(PORT));

@@ -367,8 +367,7 @@ TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
                                                "resource_read", {{"rscIds", std::vector<uint64_t>{0}}});
     kt::SocketTestClient device(static_cast<uint16_t>(port.data.at(0)));
     letAMillisecondPass(client);
-    device.receive(
-        std::string_view("Hello from the board. What its serial port hears comes back.\r\n").size());
+    device.receive(std::string_view("Hello from the board. Whatever you type comes back.\r\n").size());
     for (char said = 'a'; said <= 'z'; ++said) {
       for (int piece = 0; piece < 3; ++piece) device.send({&said, 1});
       letAMillisecondPass(client);

@@ -38,7 +38,7 @@ std::string talkTo(const char* program, Talk talk) {
 }
 
 TEST(SerialPort, aPersonTypesAndReads) {
-  const std::string greeting = "Hello from the board. What its serial port hears comes back.\r\n";
+  const std::string greeting = "Hello from the board. Whatever you type comes back.\r\n";
   EXPECT_EQ(talkTo("firmware/demo.elf",
                    [&](kt::SocketTestClient& terminal) {
                      std::string seen = terminal.receive(greeting.size());
@@ -63,7 +63,7 @@ TEST(SerialPort, aScriptHoldsADialogue) {
   const kt::TestFolder folder;
   const std::string script = folder / "script";
   std::ofstream(script)
-      << "##WaitForPrompt Hello from the board. What its serial port hears comes back.\nfirst\nsecond";
+      << "##WaitForPrompt Hello from the board. Whatever you type comes back.\nfirst\nsecond";
   const scx::ProgramResult result =
       scx::runProgram({"-q", "-C", "zep_kalu2_board.UART0.in_file=" + script, "-C",
                        "zep_kalu2_board.UART0.out_file=-", "-C", "zep_kalu2_board.UART0.shutdown_tag=second",
