@@ -59,6 +59,7 @@ static void userMode(void) {
   const uint32_t before = trapCount;
   uint32_t entry;
   __asm__ volatile(
+      "csrs mstatus, %2\n"
       "csrc mstatus, %1\n"
       "la %0, 1f\n"
       "csrw mepc, %0\n"
@@ -67,11 +68,12 @@ static void userMode(void) {
       "2: csrr %0, mstatus\n"
       "la %0, 2b"
       : "=&r"(entry)
-      : "r"(3 << 11)
+      : "r"(3 << 11), "r"(1 << 17)
       : "memory");
   CHECK(trapCount == before + 1 && trapCause == 2 && trapAddress == entry);
   CHECK((trapStatus >> 11 & 3) == 0);
-  CHECK(READ_CSR(mstatus) != 0);  // and here the processor is back in machine mode
+  CHECK(!(trapStatus >> 17 & 1));  // MPRV ends with machine mode
+  CHECK(READ_CSR(mstatus) != 0);   // and here the processor is back in machine mode
 }
 
 static void interrupts(void) {

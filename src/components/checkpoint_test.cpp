@@ -80,6 +80,8 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   EXPECT_NE(Beeper().checkpoint.restore({folder.path.string(), "nobody"}).find("Failed to read stream"),
             std::string::npos);
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string() + "/missing", "x"}), "");
+  fs::create_symlink("/dev/full", folder / "full-root");
+  EXPECT_NE(Beeper().checkpoint.save({folder.path.string(), "full"}), "");
 }
 
 TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {

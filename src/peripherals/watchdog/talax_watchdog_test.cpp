@@ -85,6 +85,8 @@ TEST_F(WatchdogTest, testModeRaisesItsOutputs) {
   EXPECT_EQ(dog.read(Masked), 0u);
   dog.write(TestOutput, 3);
   EXPECT_TRUE(interrupt.isActive && reset.isActive);
+  dog.write(Clear, 1);
+  EXPECT_FALSE(interrupt.isActive || reset.isActive);
 }
 
 }  // namespace

@@ -231,8 +231,11 @@ TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
   changes.access({0, 6, 5, true}, {});
   EXPECT_EQ(heard.back(), "{REGISTER:0, DEBUG:true, OLD_VALUE:6, NEW_VALUE:5}");
 
+  int stops = 0;
+  engine.get<SorelInstanceSimulationTime>().stop = [&] { return ++stops, E_not_implemented; };
   client.call(device.info().instId, "breakpoint_set", {{"type", "register"}, {"rscId", 0}});
   EXPECT_NO_THROW(changes.access({0, 5, 4}, {})) << "this engine can't stop, but the program goes on";
+  EXPECT_EQ(stops, 1) << "for one breakpoint: the other one has dontStop";
 }
 
 TEST_F(Sorel, ChecksMemoryAccesses) {
