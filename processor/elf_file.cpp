@@ -60,13 +60,14 @@ Program readElf(const std::string& path) {
 Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   const Image image(bytes, name);
   if (!image.isElf())
-    image.fail("is no ELF file. --data loads raw files, which objcopy makes of HEX files and S-records",
-               Fault::UnknownFormat);
+    image.fail(
+        "is not an ELF file. --data loads raw files; objcopy converts HEX files and S-records into these",
+        Fault::UnknownFormat);
   const auto header = image.record<Elf32_Ehdr>(0);
   if (header.e_ident[EI_CLASS] != ELFCLASS32 || header.e_ident[EI_DATA] != ELFDATA2LSB ||
       header.e_machine != EM_RISCV)
     image.fail("is not for this processor: it needs a little-endian 32-bit RISC-V program");
-  if (header.e_type != ET_EXEC) image.fail("is no program linked to fixed addresses");
+  if (header.e_type != ET_EXEC) image.fail("is not linked to fixed addresses");
   if (header.e_phentsize != sizeof(Elf32_Phdr)) image.fail("has a program header of an unknown size");
 
   std::vector<Elf32_Phdr> segments;
@@ -77,14 +78,15 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   Program program{.segments = {}, .entry = header.e_entry};
   for (const Elf32_Phdr& segment : segments) {
     if (segment.p_type != PT_LOAD || segment.p_filesz == 0) continue;
-    if (segment.p_filesz - 1 > ~segment.p_paddr) image.fail("has a segment that passes the end of memory");
+    if (segment.p_filesz - 1 > ~segment.p_paddr)
+      image.fail("has a segment that extends beyond the end of memory");
     const Program::Segment* const before = program.segments.empty() ? nullptr : &program.segments.back();
     if (before && segment.p_paddr - before->address < before->data.size())
       image.fail(kt::formatText("has segments that overlap at 0x%08x", segment.p_paddr));
     const auto data = image.part(segment.p_offset, segment.p_filesz);
     program.segments.push_back({segment.p_paddr, {data.begin(), data.end()}});
   }
-  if (program.segments.empty()) image.fail("holds nothing to load");
+  if (program.segments.empty()) image.fail("contains nothing to load");
   return program;
 }
 

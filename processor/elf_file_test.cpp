@@ -47,7 +47,7 @@ TEST_F(ElfFile, NamesTheFaultOfABadFile) {
   image.resize(5000);
   EXPECT_EQ(complaint(), "is truncated");
   image = "#!/bin/sh\n";
-  EXPECT_TRUE(complaint().starts_with("is no ELF file"));
+  EXPECT_TRUE(complaint().starts_with("is not an ELF file"));
   image = good;
   at<Elf32_Ehdr>(0).e_machine = EM_ARM;
   EXPECT_NE(complaint().find("is not for this processor"), std::string::npos);

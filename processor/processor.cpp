@@ -28,7 +28,7 @@ constexpr uint32_t kOff = 0, kOn = 8;  // and above it the ways to a warm reset
 const char* causeText(uint32_t cause) {
   switch (cause) {
     case 1:
-      return "no memory to run code from";
+      return "an instruction fetch that nothing answered";
     case 2:
       return "an illegal instruction";
     case 3:
@@ -36,14 +36,14 @@ const char* causeText(uint32_t cause) {
     case 4:
       return "a misaligned load";
     case 5:
-      return "a load that nothing answers";
+      return "a load that nothing answered";
     case 6:
       return "a misaligned store";
     case 7:
-      return "a store that nothing answers";
+      return "a store that nothing answered";
     case 8:
     case 11:
-      return "a call of the trap handler";
+      return "an environment call";
     default:
       return "an interrupt";
   }
@@ -123,10 +123,10 @@ Processor::Processor(const kt::Creation& creation)
                 {{"EXITCODE", "What the program returned"},
                  {"KIND", "How it ended", 64},
                  {"REASON", "The same in words", 128}}),
-      cacheLine_("CACHE_LINE", "A line has come into a cache that a prefetcher watches",
+      cacheLine_("CACHE_LINE", "A line was loaded into a cache that a prefetcher watches",
                  {{"ADDRESS", "What was accessed"},
                   {"CACHE", "Which cache", {{0, "Instructions"}, {1, "Data"}}},
-                  {"REASON", "Why it has come", {{0, "Miss"}, {1, "Prefetch"}}}}) {}
+                  {"REASON", "Why it was loaded", {{0, "Miss"}, {1, "Prefetch"}}}}) {}
 
 Processor::~Processor() { setClock(nullptr); }
 
@@ -191,7 +191,7 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("ended", ended_);
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
-  if (ended_) throw cp::Error("The program had ended when this checkpoint was saved");
+  if (ended_) throw cp::Error("The program had already ended when this checkpoint was saved");
   isOff_ = wasOff && core.asleep();                    // the power unit has no state here
   if (std::exchange(inPowerReset_, false)) restart();  // it may be new, and has switched the core on
 }
@@ -416,7 +416,7 @@ void Processor::describeLockup() {
   }
   printMessage(
       kt::MessageLevel::Error,
-      "The processor is locked up: its trap handler at 0x%08x ends in %s, value 0x%08x, again and again. What led there was %s at 0x%08x, value 0x%08x.",
+      "The processor is locked up: its trap handler at 0x%08x fails again and again with %s, value 0x%08x. It was called because of %s at 0x%08x, value 0x%08x.",
       last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
 }
 

@@ -15,7 +15,8 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
   state.object("core", [&] {
     std::vector<uint32_t> registers(core.x.begin(), core.x.end());
     state.field("registers", registers);
-    if (registers.size() != core.x.size()) throw cp::Error("The checkpoint has another number of registers");
+    if (registers.size() != core.x.size())
+      throw cp::Error("The checkpoint has a different number of registers");
     std::ranges::copy(registers, core.x.begin());
     state.field("pc", core.pc);
     state.field("privileged", core.privileged_);
@@ -54,7 +55,7 @@ void SavedState::serialize(InterruptController& controller, cp::SerializationInt
     std::string bits = sources.to_string();
     state.field(name, bits);
     if (bits.size() != sources.size() || bits.find_first_not_of("01") != std::string::npos)
-      throw cp::Error(std::string("The checkpoint's ") + name + " interrupts are no row of bits");
+      throw cp::Error(std::string("The checkpoint's ") + name + " interrupts are not a sequence of bits");
     sources = InterruptController::Sources(bits);
   };
   sources("pending", controller.pending_);

@@ -154,7 +154,7 @@ TEST(Plugins, FailByThemselves) {
       {"creation", kFaulty, "no luck at creation"},
       {"age", kFaulty, "You need a newer release of the tool to work with this plugin.\n"},
       {"attachment", kFaulty, "no luck at attachment\nError in plugin detected, aborting."},
-      {"name", kFaulty, "No component has events 'exit_code'"},
+      {"name", kFaulty, "No component has an event 'exit_code'"},
       {"field", kFaulty, "there is no field NOTHING"},
   };
   for (const auto& [fault, plugin, complaint] : cases) {

@@ -55,7 +55,7 @@ sorel.functions["image_loadDataRead"] = read_piece
 call("image_loadDataPull", tag=1, path="questions")
 call("image_loadData", data=[0x1122334455667788], size=7, rawAddr=0x38000000, rawSpaceId=0)
 assert call("memory_read", spaceId=1, address=0x38000000, byteWidth=1, count=7)["data"] == [0x22334455667788]
-assert "is no ELF file" in refused("image_loadFile", path=__file__)
+assert "is not an ELF file" in refused("image_loadFile", path=__file__)
 assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions", ""]
 
 # Who is told of a change can look at it at once, while the call that made it waits. What fails there fails the call.

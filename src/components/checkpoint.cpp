@@ -74,7 +74,7 @@ std::string Checkpoint::save(const Files& files) {
     serialize_(state, files);
     const auto file = files.write("root");
     kt::JSONStreamWriter(false, true, {"component", "version"}).write(*file, document);
-    if (!file->flush()) throw Error("The file '" + files.path("root") + "' can't be written whole");
+    if (!file->flush()) throw Error("The file '" + files.path("root") + "' can't be written completely");
   });
 }
 

@@ -107,7 +107,7 @@ void connect(WroughtComponent& component, const Wire& wire) {
       const auto index = pattern.isArray() ? std::optional(pattern.index(step)) : std::nullopt;
       if (!function.bind || !function.bind(component, *end.port, end.behaviour, index)) {
         fail(component, "no single behaviour of the port \"" + end.port->getHierarchicalName() +
-                            "\" fits the function that shall implement it");
+                            "\" fits the function that is to implement it");
       }
     }
     if (!from.isArray() && !to.isArray()) return;

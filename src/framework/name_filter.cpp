@@ -25,7 +25,7 @@ bool GlobalSystemAttributes::isIncluded(std::string_view name) {
       if (GlobStyleMatch(rule.pattern, name)) isIncluded = rule.isIncluded;
       return false;
     } catch (const std::runtime_error& error) {
-      std::cerr << "Warning: the rule '" << rule.pattern << "' for names of parameters is left out. "
+      std::cerr << "Warning: the rule '" << rule.pattern << "' for names of parameters is ignored. "
                 << error.what() << std::endl;
       return true;
     }

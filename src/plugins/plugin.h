@@ -79,8 +79,9 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   void listen(std::string_view event, TraceSubscription::Fields fields, React react) {
     const auto sources = traces().sourcesByName(event);
     if (sources.empty()) {
-      throw std::runtime_error("No component has events '" + std::string(event) +
-                               "'. QN_TRACE_BYPASS=1 shows them, each behind its component's name.");
+      throw std::runtime_error(
+          "No component has an event '" + std::string(event) +
+          "'. QN_TRACE_BYPASS=1 prints all events, each after the name of its component.");
     }
     for (const auto& [component, source] : sources) listen(*source, fields, react);
   }

@@ -161,7 +161,7 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
   attempt("loading", file, [&] {
     Request request(text);
     file = request.file;
-    if (areMade_) throw std::runtime_error("It comes too late: the others have been made already.");
+    if (areMade_) throw std::runtime_error("It comes too late: the other plug-ins already exist.");
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
@@ -172,7 +172,7 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
     const DynamicLibrary library = DynamicLibrary::load(request.path, error);
     if (!library && request.isQuiet) return;
     if (error.find("undefined symbol") != error.npos)
-      error += "\nIf it was built for another version of this program, please build it anew.";
+      error += "\nIf it was built for another version of this program, please rebuild it.";
     if (!library) throw std::runtime_error("Error loading plugin: " + error);
     library.keep();
     add(findFactory(library, request.path), request.file, request.instance, request.settings);

@@ -63,7 +63,7 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
   constexpr const char* kFailure = "save command failed";
   const auto save = [&](const std::string& folder) -> std::string {
     if (forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save")) return "";
-    return "What was there before stays as it is.";
+    return "The checkpoint that was there before is unchanged.";
   };
   const std::string root = cp::Files(directory, kEngineName).path("root");
   if (const std::string error = cp::saveWhole(root, save); !error.empty())

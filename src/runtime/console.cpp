@@ -172,7 +172,7 @@ void ConsoleControl::watch() {
   }
   std::fprintf(
       stderr,
-      "WARNING: %sWhat the run was still to write is lost: the ends of files, memory dumps, a checkpoint.\n",
+      "WARNING: %sWhat the run had yet to write is lost: the ends of files, memory dumps, a checkpoint.\n",
       reason.c_str());
   _exit(exitCodeOf(signal));
 }

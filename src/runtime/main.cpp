@@ -133,8 +133,8 @@ bool guarded(Step step) {
     step();
     return true;
   } catch (const std::bad_alloc&) {
-    std::cerr << "ERROR: The host gives too little memory. The processor needs 3 GiB of address space, "
-                 "and files of 8 MiB in memory: see 'ulimit -a'.\n";
+    std::cerr << "ERROR: The host doesn't provide enough memory. The processor needs 3 GiB of address "
+                 "space, and files of 8 MiB in memory: see 'ulimit -a'.\n";
   } catch (const std::exception& error) {
     std::cerr << "ERROR: uncaught exception occured. Exception message follows:\n" << error.what() << "\n";
   } catch (...) {

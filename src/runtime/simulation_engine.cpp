@@ -311,7 +311,7 @@ void SimulationEngine::startLimits() {
       getReportHandler().info("Simulation is stopping. Reason", "Simulated time has been exceeded.");
       requestShutdown();
     } else {
-      failAtLimit("Simulated time has come to its end, after 213 days.");
+      failAtLimit("Simulated time has reached its end, after 213 days.");
     }
     return 0;
   });
@@ -437,7 +437,7 @@ void SimulationEngine::notify_stopped() {
   } else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints)) {
     tell(kt::formatText("Breakpoint at %#llx has been reached.", static_cast<unsigned long long>(*address)));
   } else if (isOver && !shutdownRequested_) {
-    tell("It was stopped, and there is no debugger that could let it run on.");
+    tell("It was stopped, and there is no debugger to resume it.");
   }
   if (isOver) requestShutdown();
 }

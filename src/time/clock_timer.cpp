@@ -115,7 +115,7 @@ void BasicClockTimer<Count>::onBuilt() {
 template <class Count>
 void BasicClockTimer<Count>::set(Count cycles) {
   if (cycles && !timer_.hasClock() && !std::exchange(hasWarned_, true)) {
-    printMessage(MessageLevel::Warning, "waits for ever: nothing is connected to clk_in");
+    printMessage(MessageLevel::Warning, "waits forever: nothing is connected to clk_in");
   }
   timer_.set(cycles);
 }
@@ -130,7 +130,7 @@ void BasicClockTimer<Count>::serializeState(const char* name, cp::SerializationI
   timer_.cancel();
   if (text == "None") return;
   printMessage(MessageLevel::Warning,
-               "The checkpoint's timer state \"%s\" is no number of clock ticks: the timer is off",
+               "The checkpoint's timer state \"%s\" isn't a number of clock ticks: the timer is off",
                text.c_str());
 }
 

@@ -84,7 +84,7 @@ TEST_F(Clocks, ATimerWithoutAClockSaysSo) {
   control.set(5);
   control.set(6);
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "WARNING: timer: waits for ever: nothing is connected to clk_in\n");
+            "WARNING: timer: waits forever: nothing is connected to clk_in\n");
 }
 
 TEST_F(Clocks, ADividerTellsItsFrequencyToWhoeverBeginsToListen) {

@@ -82,7 +82,7 @@ void SorelGlobalInstance::sorelHandleMessage(WordSpan message) {
     const auto kind = kindOf(message);
     int& nesting = nesting_[kind == MessageKind::Request ? callerOf(message[1]) : instId];
     if (nesting >= kDeepest && kind != MessageKind::Response)
-      fail(E_internal_error, "Calls lead to each other without end.");
+      fail(E_internal_error, "The calls lead to each other endlessly.");
     const auto target = channels_[instances_[instId].channelId].interface;  // it may leave meanwhile
     const std::unique_ptr<int, void (*)(int*)> guard(&++nesting, [](int* count) { --*count; });
     return target->sorelHandleMessage(message);

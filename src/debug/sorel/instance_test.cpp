@@ -61,7 +61,7 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
             "E_internal_error: unknown exception");
   client.registerFunction("repeat", [&](auto&) { return client.call(client.info().instId, "repeat"); });
   EXPECT_EQ(errorOf([&] { client.call(client.info().instId, "repeat"); }),
-            "E_internal_error: Calls lead to each other without end.");
+            "E_internal_error: The calls lead to each other endlessly.");
 
   const auto infos = client.call<std::map<std::string, FunctionInfo>>(0, "instance_getFunctionInfo");
   EXPECT_GT(infos.size(), 30u);

@@ -79,7 +79,7 @@ bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
   if (!isSent && (isGone || errno == EIO) && !std::exchange(saidThatItIsDown_, true)) {
     report(kt::MessageLevel::Warning,
            "Frames are lost, because TAP '" + interfaceName_ + "' is " +
-               (isGone ? "gone, until it is there again"
+               (isGone ? "gone; the board reconnects when it is back"
                        : "down; 'ip link set " + interfaceName_ + " up' starts it"));
   }
   return true;

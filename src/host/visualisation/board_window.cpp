@@ -26,7 +26,7 @@
 namespace {
 
 void warnOfLostDisplay() {
-  std::fputs("Warning: The display is gone. The run goes on without its window.\n", stderr);
+  std::fputs("Warning: The display is gone. The run continues without its window.\n", stderr);
 }
 
 /// The X library would end the process when the display has gone, and for each request that the display

@@ -17,7 +17,7 @@ Picture Picture::load(const char* file) {
   constexpr int kLongest = 4096;  // a damaged file may claim gigabytes
   if (byte(28) != 8 || byte(30) != 1 || number(18) > kLongest || number(22) > kLongest) {
     std::fprintf(stderr, "The window lacks a picture: %s %s\n", file,
-                 stream.is_open() ? "isn't a BMP file of 256 colours, run-length encoded" : "can't be read");
+                 stream.is_open() ? "isn't a run-length encoded BMP file with 256 colours" : "can't be read");
     return {};
   }
   const int colours = 14 + number(14);  // they lie behind two headers

@@ -81,7 +81,7 @@ TEST(Picture, SurvivesDamagedFiles) {
     damaged[place] = '\xFF';
     EXPECT_LE(load(damaged).width(), 4096);
   }
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("isn't a BMP file of 256 colours"),
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("isn't a run-length encoded BMP file"),
             std::string::npos);
 }
 

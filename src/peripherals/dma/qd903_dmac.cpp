@@ -105,8 +105,7 @@ void QD903_DMAC::onBuilt() {
     auto& bus = dynamic_cast<tq::Bus&>(*lookupPort(std::string(name) + ".tqbus_m"));
     auto refuse = [this, name](auto* request) {
       if (request->record->isProbe()) return tq::Tx_Result::OK;  // which only follows the wires
-      printMessage(kt::MessageLevel::Warning, "a transfer uses %s, which the board has connected to nothing",
-                   name);
+      printMessage(kt::MessageLevel::Warning, "a transfer uses %s, but nothing is connected there", name);
       return tq::Tx_Result::SLVERR;
     };
     bus.doReadAccess.addDefaultBinding(refuse);

@@ -180,7 +180,7 @@ void SMSC_91C111::onBuilt() {
   readMacAddress(mac_address, macAddress_);
   if (enabled && (macAddress_[0] & 1)) {
     printMessage(kt::MessageLevel::Warning,
-                 "'mac_address' is %s, the address of a group: bridges drop what comes from there. "
+                 "'mac_address' is %s, a group address: bridges drop frames from there. "
                  "Make its first byte even\n",
                  toText(macAddress_).c_str());
   }

@@ -403,7 +403,7 @@ TEST(SMSC_91C111, WarnsOfAnAddressFromWhichNothingArrives) {
        {std::pair("01:02:03:04:05:06", true), std::pair("02:02:03:04:05:06", false)}) {
     testing::internal::CaptureStdout();
     EthernetBench ethernet({{"enabled", "1"}, {"mac_address", address}});
-    EXPECT_EQ(testing::internal::GetCapturedStdout().find("address of a group") != std::string::npos, warns);
+    EXPECT_EQ(testing::internal::GetCapturedStdout().find("group address") != std::string::npos, warns);
   }
 }
 

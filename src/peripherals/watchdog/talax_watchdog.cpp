@@ -87,7 +87,7 @@ void TALAX_Watchdog::updateReset() {
   if (!simhalt) {
     reset_out.drive(due);
   } else if (due) {
-    printMessage(kt::MessageLevel::Error, "halts the simulation in place of a reset");
+    printMessage(kt::MessageLevel::Error, "halts the simulation instead of resetting the board");
     debugView().KUMOExecStop();
   }
 }

@@ -114,8 +114,9 @@ void publishBreakpoints(KUMO& target, const Scheduler& scheduler, SorelInstance&
   service.remove = [breakpoints](const BreakpointInfo& info) { return breakpoints->remove(info); };
   if (!obtain<kt::CoreControl>(&target)) return;
   service.addCondition(
-      {kIgnoreCount, "NumberU64", "How many hits pass before one counts.", {"code", "data"}});
-  service.addCondition({kValue, "NumberU64", "The value that an access must have moved.", {"data"}});
+      {kIgnoreCount, "NumberU64", "How many hits are ignored before one counts.", {"code", "data"}});
+  service.addCondition(
+      {kValue, "NumberU64", "The value that the access must have read or written.", {"data"}});
 }
 
 }  // namespace sorel

@@ -22,7 +22,7 @@ SorelInstanceSemihosting::SorelInstanceSemihosting(SorelInstance& instance)
       inputRequest_(events_.addEventSource(
           {.name = "SOREL_SEMIHOSTING_INPUT_REQUEST",
            .description =
-               "The program wants input. Who listens has to give it, with semihosting_provideInputData(): what users type isn't taken then.",
+               "The program wants input. Whoever listens must provide it with semihosting_provideInputData(): what users type is then ignored.",
            .fieldInfos =
                {{"FDES", "uint", 8,
                  "File descriptor number used for input. This is usually 0, meaning stdin. This value should be passed to the semihosting_provideInputData() function when passing data."},
@@ -37,7 +37,7 @@ SorelInstanceSemihosting::SorelInstanceSemihosting(SorelInstance& instance)
                            "File descriptor number used for input. This is usually 0, meaning stdin."}}})),
       output_(events_.addEventSource(
           {.name = "SOREL_SEMIHOSTING_OUTPUT",
-           .description = "The program has printed something, which users only see where nobody listens.",
+           .description = "The program has printed something. Users see it only if nobody listens.",
            .fieldInfos =
                {{"DATA", "uint[]", 0, "Characters (bytes) which are written to the file descriptor."},
                 {"SIZE", "uint", 8, "Number of bytes in DATA"},

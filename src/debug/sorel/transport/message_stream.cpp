@@ -173,7 +173,7 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
     onInfo(
         kt::formatText("SorelRpcAdapterTcp::parseHeader(): formatsSupportedByPeer=0x%x (bitfield)", formats));
   if (method == "GET" && header.isFromForeignPage())
-    return answer(httpAnswer("403 Forbidden", "Pages of other hosts have no access."));
+    return answer(httpAnswer("403 Forbidden", "Pages from other hosts have no access."));
   if (formats == 0)
     return fail("501 Not implemented (server does not support any of the formats supported by the client)");
   tellOutcome("E_ok", "");
@@ -229,7 +229,7 @@ std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
       onMessage(std::move(words));
       return kind;
     }
-    onComplaint("Ignoring malformatted message. It isn't JSON-RPC 2.0, or its id is no number.");
+    onComplaint("Ignoring malformatted message. It isn't JSON-RPC 2.0, or its id isn't a number.");
   } catch (const SorelErrorException& error) {
     onComplaint("SorelJson: Error while parsing JSON:\n" + error.getMessage());
   }
@@ -241,9 +241,9 @@ void MessageStream::receiveWords(std::string_view bytes) {
   Words words(bytes.size() / 8);
   std::memcpy(words.data(), bytes.data(), words.size() * 8);
   try {
-    if (bytes.size() % 8 != 0) throw SorelErrorU64JsonEncodingError("The length is no multiple of 8.");
+    if (bytes.size() % 8 != 0) throw SorelErrorU64JsonEncodingError("The length isn't a multiple of 8.");
     checkWords(words);
-    if (words[0] >> 60 != 0xE) throw SorelErrorU64JsonEncodingError("This is no message.");
+    if (words[0] >> 60 != 0xE) throw SorelErrorU64JsonEncodingError("This isn't a message.");
   } catch (const SorelErrorException& error) {
     return onComplaint("Ignoring malformatted message. " + error.getMessage());
   }
@@ -324,7 +324,7 @@ size_t MessageStream::takeHttp(std::string_view& input) {
   uint64_t length = 0;
   std::from_chars(digits.data(), digits.data() + digits.size(), length);
   if (header.isFromForeignPage()) {
-    refuse(httpAnswer("403 Forbidden", "Pages of other hosts have no access."));
+    refuse(httpAnswer("403 Forbidden", "Pages from other hosts have no access."));
     return 0;
   }
   if (length > kMaxMessageBytes) {
@@ -334,7 +334,8 @@ size_t MessageStream::takeHttp(std::string_view& input) {
   if (input.size() < start + length) return start + length;
   const auto kind = receiveJson(input.substr(start, length));
   if (!kind && !isAnswer) {
-    onReply(httpAnswer("400 Bad Request", "The body is no JSON-RPC 2.0 message, or its id is no number."));
+    onReply(
+        httpAnswer("400 Bad Request", "The body isn't a JSON-RPC 2.0 message, or its id isn't a number."));
   } else if (!isAnswer && kind != MessageKind::Request) {  // nothing else will answer it
     onReply("HTTP/1.1 204 No Content\r\n\r\n");
   }
