@@ -10,8 +10,8 @@ const bool areReady [[maybe_unused]] = [] {
   setenv("TMPDIR", "tmp", 1);
   unsetenv("DISPLAY");
   unsetenv("WAYLAND_DISPLAY");
-  // SDL would start a session bus for the displays of some tests, from a copy of the process that can hang for
-  // ever under the address sanitizer.
+  // SDL would start a session bus for the displays of some tests, from a copy of the process that can hang
+  // for ever under the address sanitizer.
   setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   return true;
 }();

@@ -69,7 +69,7 @@ FileDescriptor openWakeUp() {
 FileDescriptor openListener(uint32_t host, uint16_t port) {
   FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return socket;  // errno tells why
-  const int on = 1;  // else the connections of the last run keep the port for a minute
+  const int on = 1;            // else the connections of the last run keep the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address{};
   address.sin_family = AF_INET;
@@ -93,7 +93,11 @@ void SocketConnection::send(std::string bytes) {
     isTooMuch = output_.size() - sent_ > outputLimit;
     if (!isTooMuch) {
       const bool wasBlocked = blocked_;
-      output_.empty() ? void(output_ = std::move(bytes)) : void(output_ += bytes);
+      if (output_.empty()) {
+        output_ = std::move(bytes);
+      } else {
+        output_ += bytes;
+      }
       flush();
       needsLoop = blocked_ && !wasBlocked;
     }

@@ -61,7 +61,11 @@ struct NetworkTest : testing::Test {
 
   void send(Bytes frame) {
     kt::EthernetFrame sent{frame};
-    direct ? void(direct->sendFrame(frame)) : eth.sendToSlave(&sent);
+    if (direct) {
+      direct->sendFrame(frame);
+    } else {
+      eth.sendToSlave(&sent);
+    }
   }
   void send(uint16_t type, Bytes payload) {
     PacketBuffer frame;

@@ -433,7 +433,11 @@ void SMSC_91C111::execute(uint8_t command) {
       memory_.release(packet);
       break;
     case Enqueue:
-      half(TCR) & kTransmitEnable ? transmit(packet) : void(memory_.toSend.push(packet));
+      if (half(TCR) & kTransmitEnable) {
+        transmit(packet);
+      } else {
+        memory_.toSend.push(packet);
+      }
       break;
     case ResetTransmitter:
       memory_.toSend.clear();

@@ -85,7 +85,7 @@ bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   const auto self = shared_from_this();  // the client may destroy the stream while it is being told
   try {
     return tell(time, pc, fields);
-  } catch (const std::exception& error) {  // whoever fired the event can't help it
+  } catch (const std::exception& error) {       // whoever fired the event can't help it
     if (!kt::TaskQueue::instance().isEnding())  // when nobody waits for answers any more
       sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
     return false;
@@ -101,8 +101,11 @@ bool EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
   args.emplace_back("fields", fields);
   args.emplace_back("esId", esId);
   args.emplace_back("sInstId", instance_.info().instId);
-  settings.syncEc ? void(instance_.call(settings.ecInstId, settings.ecFunc, args))
-                  : instance_.notify(settings.ecInstId, settings.ecFunc, args);
+  if (settings.syncEc) {
+    instance_.call(settings.ecInstId, settings.ecFunc, args);
+  } else {
+    instance_.notify(settings.ecInstId, settings.ecFunc, args);
+  }
   return true;
 }
 

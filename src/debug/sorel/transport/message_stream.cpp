@@ -388,8 +388,11 @@ size_t MessageStream::takeWebSocket(std::string_view& input) {
   message_ += frame.payload;
   if (!frame.final) return 0;
   const std::string message = std::exchange(message_, {});
-  std::exchange(messageOpcode_, -1) == WebSocketFrame::Text ? void(receiveJson(message))
-                                                            : receiveWords(message);
+  if (std::exchange(messageOpcode_, -1) == WebSocketFrame::Text) {
+    receiveJson(message);
+  } else {
+    receiveWords(message);
+  }
   return 0;
 }
 

@@ -81,7 +81,11 @@ void SorelRpcAdapterTcp::receive() {
 
 void SorelRpcAdapterTcp::post(std::function<void()> task) {
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  tasks.runsAtOnce() ? task() : void(tasks.post(std::move(task), &router_));
+  if (tasks.runsAtOnce()) {
+    task();
+  } else {
+    tasks.post(std::move(task), &router_);
+  }
 }
 
 // --- On the simulation thread ---
