@@ -1,6 +1,6 @@
 // An RV32IMAC processor with machine and user mode, its own memories, interrupt controllers and timer. Code
 // is decoded once, into blocks of operations that run from handler to handler. Instructions run in three
-// places: execute.cpp, host_code.cpp and copy_loop.cpp; what counts or watches them belongs into all three.
+// places: execute.cpp, host_code.cpp and copy_loop.cpp. Whatever counts or watches them must be in all three.
 #pragma once
 
 #include <array>
@@ -35,11 +35,11 @@ struct Access {
   bool privileged = true;
   bool exclusive = false;
   uint32_t data = 0;  // as read, or to be written
-  /// The answer of memory: where the host has the whole page, for later accesses of this kind until the page
-  /// is invalidated.
+  /// Set by memory: the host address of the whole page, for later accesses of this kind until the page is
+  /// invalidated.
   std::byte* page = nullptr;
-  /// The answer to a fetch from a page that isn't open as a whole: the page only tells whether code there has
-  /// changed, and each address has to be asked for.
+  /// Set for a fetch from a page that isn't open as a whole: `page` then only shows whether code there has
+  /// changed, and every fetch has to ask.
   bool isShared = false;
 };
 
@@ -58,8 +58,8 @@ class Surroundings {
   /// Lets memory perform an atomic instruction in one request. `data` brings the operand and takes back the
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
-  /// The target calls its host: the operation stands in a0, its parameter in a1, and the answer goes to a0.
-  /// Nothing: there is none yet. The call comes again when the core runs on, unless it was sent elsewhere.
+  /// The target calls its host, with the operation in a0 and its parameter in a1. The result goes to a0. If
+  /// there is none yet, the call is repeated when the core continues, unless it was sent elsewhere.
   virtual std::optional<uint32_t> semihostingCall() = 0;
 
  protected:
@@ -90,14 +90,14 @@ class Core {
   Core(const Core&) = delete;
 
   void reset(uint32_t start);
-  /// For whoever lets others run in the midst of an instruction. The answer tells, from now on, whether
-  /// somebody has sent the core elsewhere: a reset, another program, a restored one or a debugger's jump.
-  /// Then the instruction leaves no trace.
+  /// For code that lets others run in the middle of an instruction. The returned function tells whether the
+  /// core was sent elsewhere since: by a reset, another program, a restored one or a debugger's jump. If so,
+  /// the instruction must have no effect.
   auto watchForDiversion() const {
     return [this, before = diversions_] { return diversions_ != before; };
   }
 
-  /// Runs for `cycles` and to the end of the straight piece of code in which they end; of the instruction, if
+  /// Runs for `cycles`, and then on to the end of the current block of code, or just of the instruction if
   /// the board can interrupt the core.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
@@ -107,7 +107,7 @@ class Core {
   Stop settle();
   /// Runs one instruction that can run, and nothing of what is due after it.
   void runNext();
-  /// The word that `pc` leads to; 0 if nothing answers.
+  /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();
   /// Lets run() return before the next instruction. Not for other threads.
   void stop() { stopRequested_ = leave_ = true; }
@@ -147,7 +147,7 @@ class Core {
   uint64_t cycles() const { return sliceEnd_ - remaining_; }
   uint64_t instructions() const { return cycles() - idleCycles_; }
 
-  /// Ends the present run() before it has come past this cycle; for events that the run itself has set off.
+  /// Ends the current run() before it passes this cycle; for events that the run itself has caused.
   void runUntil(uint64_t cycle);
 
   void setInterrupt(int number, bool asserted);

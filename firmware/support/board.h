@@ -1,6 +1,7 @@
-// The board as its software sees it. All addresses are the secure ones: after reset the board's protection
-// controllers let only secure, privileged accesses through, and writes to the other alias vanish. The
-// processor's own memories have both: a null pointer reads and overwrites the program's first instructions.
+// The board as its software sees it. All addresses are the secure ones: after a reset, the board's protection
+// controllers let only secure, privileged accesses through, and ignore writes to the non-secure addresses.
+// The processor's memories answer at both: a null pointer reads and overwrites the program's first
+// instructions.
 #pragma once
 
 #include <stdint.h>
@@ -14,15 +15,16 @@
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // 1: transmitted; 2: received; write ones to clear
 
-// 8 bits. A character takes ten times as many cycles of 25 MHz: 217 makes 115200 baud. A reset makes
-// 1.5 Mbaud, faster than many handlers read.
+// 8 bits. A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. After a reset
+// it is 1.5 Mbaud, faster than many handlers can read.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait for ever
 #define UART_TRANSMIT_INTERRUPT 4u
 
-// What isn't read yet waits on the host. A handler whose buffer is full leaves it there and switches this off
-// until there is room. An XOFF would come too late: senders are far ahead of the line.
+// Input that the program hasn't read yet waits on the host. A handler whose buffer is full should leave it
+// there, and switch this off until there is room. XOFF would come too late: senders are far ahead of the
+// line.
 #define UART_RECEIVE_INTERRUPT 8u
 
 static inline void uart_put(uint32_t uart, char character) {
@@ -55,30 +57,30 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define DISPLAY_SELECTED 9u
 #define DISPLAY_DESELECTED 8u
 
-// 4 MiB of memory on the board, for whatever DMA controllers move: they can't reach the program's own
-// variables, which lie in the processor's memory. Controllers 2 and 3 are never secure: they reach it at
+// 4 MiB of memory on the board. Put data for DMA controllers here: they can't reach the program's variables,
+// which are in the processor's own memory. Controllers 2 and 3 are never secure: they reach this memory at
 // 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
-// brought needs a fence.i before it runs.
+// copied needs a fence.i before it runs.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
-// to non-secure accesses and takes it from secure ones. The index moves on with every access to the blocks.
+// to non-secure accesses and takes it from secure ones. Every access to MEMORY_BLOCKS moves the index on.
 // The second half of the memory has a controller of its own, 0x1000 above this one.
 #define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
 #define MEMORY_BLOCKS REGISTER(0x5800801c)
 
-// Refused accesses read as zero, and writes vanish. To find the code that makes them, write 1 here: then they
-// trap. The memory's controller has a control register of its own for this, which takes 0x110.
+// Refused reads give zero, and refused writes are ignored. To find the code that makes them, write 1 here, so
+// that they trap. The memory's controller has a control register of its own for this: write 0x110 there.
 #define REFUSED_ACCESSES_TRAP REGISTER(0x50080010)
 #define MEMORY_CONTROL REGISTER(0x58008000)
 
-// Which peripherals behind a protection controller of the board non-secure accesses may reach, and which ones
-// unprivileged accesses, as all those of DMA controllers are: a bit for each. Peripherals that are non-secure
-// have the latter in a register of their own.
+// A bit for each peripheral behind one of the board's protection controllers. The first register admits
+// non-secure accesses. The second one admits unprivileged accesses, such as all those of DMA controllers; for
+// peripherals that are non-secure, the third one does.
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
 #define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x500800c0 + 4 * (controller))
 #define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x400800c0 + 4 * (controller))
-#define DISPLAY_PERIPHERAL (1u << 1)  // of controller 1, as the next
+#define DISPLAY_PERIPHERAL (1u << 1)  // behind controller 1, like the next
 #define UART_PERIPHERAL(n) (1u << (5 + (n)))
 
 // The processor's own timer, which counts its clock, and its software interrupt.
@@ -102,18 +104,18 @@ static inline void set_timer(uint64_t time) {
   TIMER_COMPARE[1] = (uint32_t)(time >> 32);
 }
 
-// The watchdog. Writing the offset, in cycles of the system clock, starts its time anew. When that is over it
-// warns, and after as much time again it resets the board; the syndrome tells the program that starts then.
+// The watchdog. Writing the offset, in cycles of the system clock, restarts it. When that time is over, it
+// warns; after the same time again, it resets the board, and RESET_SYNDROME tells the program that it did.
 // The warning enters `trap` with 0x80000010 in mcause, even with interrupts off, and isn't claimed. It can
-// come within another handler, which then can't return: refresh the watchdog elsewhere.
+// interrupt another handler, which then can't return: don't wait for the warning to refresh the watchdog.
 #define SYSTEM_CLOCK 100000000u
 #define WATCHDOG_CONTROL REGISTER(0x58040000)  // 1 switches it on
 #define WATCHDOG_OFFSET REGISTER(0x58040008)
 #define RESET_SYNDROME REGISTER(0x58021100)
 #define SECURE_WATCHDOG_RESET (1u << 2)
 
-// More devices, each with the file in src/peripherals that lists its registers. Interrupt lines stand in the
-// last column of signals/signal_router.cpp. Nothing is connected to the pins of the GPIO controllers.
+// More devices, each with the file in src/peripherals that lists its registers. Their interrupt lines are in
+// the last column of signals/signal_router.cpp. Nothing is connected to the pins of the GPIO controllers.
 // Programs can't reach the kalu2_timers, kalu2_talax_dualtimer, talax_watchdog and talax_sysctrl that
 // --list-regs shows: they belong to another memory map.
 //   0x50100000 + 0x1000 * n   GPIO controllers 0 to 3                 gpio/talax_gpio.cpp
@@ -154,15 +156,15 @@ static inline void enable_interrupt(int line) {
 #define SET_CSR(name, bits) __asm__ volatile("csrs " #name ", %0" ::"rK"(bits) : "memory")
 #define CLEAR_CSR(name, bits) __asm__ volatile("csrc " #name ", %0" ::"rK"(bits) : "memory")
 
-// Bits of mie and mip, and of mstatus. A handler of several interrupts finds the number of its bit in mcause,
-// beside the highest one: 0x80000007 is the timer.
+// Bits of mie and mip, and of mstatus. A handler for several interrupts finds the number of the bit in
+// mcause, together with the highest bit: 0x80000007 is the timer.
 #define SOFTWARE_INTERRUPT_BIT (1u << 3)
 #define TIMER_INTERRUPT_BIT (1u << 7)
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
 
-// Handlers of interrupts begin with this. Exceptions enter them, too, and would do so again and again: they
-// belong to report_trap(), which ends the program. A call would make the handler save all registers.
+// Begin every interrupt handler with this. Exceptions enter it, too, and would do so again and again: this
+// sends them to report_trap(), which ends the program. A call would make the handler save all registers.
 static inline void report_exceptions(void) {
   if (!(READ_CSR(mcause) >> 31)) __asm__ volatile("tail report_trap");
 }

@@ -16,8 +16,8 @@ void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(int count, char** arguments);
 
-/// The processor starts here. Interrupts are off. Code memory answers at 0, too, where a program arrives that
-/// has called a null pointer or run out of stack: it would start again without a word.
+/// The processor starts here, with interrupts off. Code memory also answers at 0, where programs end up that
+/// have called a null pointer or run out of stack. Without a check, they would silently start again.
 __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
   __asm__(
       ".option push\n"
@@ -48,8 +48,8 @@ __attribute__((used)) static void start(void) {
 /// attributes `interrupt` and `aligned(4)`, which begins with report_exceptions().
 __attribute__((weak, alias("report_trap"))) void trap(void);
 
-/// After an overflow of the stack there is none left, and it has overwritten the variables, with what
-/// printf() needs: this does without both.
+/// After a stack overflow, there is no stack left, and the variables that printf() needs are overwritten.
+/// This works without either.
 __attribute__((naked, aligned(4))) void report_trap(void) {
   __asm__(
       "la sp, __stack\n"

@@ -20,8 +20,8 @@ namespace tq {
 template <class Access>
 class Channel;
 
-/// The answer of a target whose channel holds only for a part of the access. The master comes back with parts
-/// that fit.
+/// What a target returns if its channel is valid for only a part of the access. The master then tries again
+/// with parts that fit.
 constexpr Tx_Result kTooLong = Tx_Result::None;
 
 /// An access on its way. On the first one, each hop tells what it decided (`translate`, `observe`), passes
@@ -37,7 +37,7 @@ class DownstreamRequest {
   uint64_t address;  // as the present hop sees it
   DataTransferRecord* record;
   Channel<Access>* channel;
-  uint32_t hops = 0;  // that looked for the way so far
+  uint32_t hops = 0;  // made so far in search of the way
 
   const TransactionAttributes& attributes() const { return channel->attributes; }
   Range touched() const { return {address, address + std::max<uint64_t>(record->bytes(), 1) - 1}; }
@@ -59,7 +59,7 @@ class DownstreamRequest {
     address += channel->hops_.front().shift - shift_;
     return channel->hops_.front().handler->handle(*this);
   }
-  /// For an observer: lets the rest of the way have the access.
+  /// For an observer: passes the access on.
   Tx_Result forward() {
     const auto& here = channel->hops_[hop_];
     const auto& next = channel->hops_[++hop_];
@@ -102,7 +102,7 @@ class Channel {
     DownstreamRequest<Access> request(*this, address + first.shift, record);
     return first.handler->handle(request);
   }
-  /// Its master looks for another one with the next access.
+  /// Makes its master look for another channel with the next access.
   void close() {
     reusable = false;
     window = {};
@@ -113,7 +113,7 @@ class Channel {
   }
   /// False while nothing has served the first access, as when it was refused on its way.
   bool isComplete() const { return !hops_.empty(); }
-  /// What the target calls so, in the master's addresses.
+  /// Converts the target's addresses to the master's.
   Range atMaster(Range atTarget) const { return atTarget.movedBy(-hops_.back().shift); }
 
  private:

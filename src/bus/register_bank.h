@@ -3,7 +3,7 @@
 //
 //   {"busslave.device", tq::registers({.writes = tq::kWords})}
 //
-// A device that asks who accesses it has the bank as a member: {"busslave.device", &Uart::registers_}.
+// If a device needs to know who accesses it, make the bank a member: {"busslave.device", &Uart::registers_}.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ namespace tq {
 enum class Place : uint8_t {
   Aligned,           // at a multiple of its size
   AtWords,           // at a multiple of 4, however narrow it is
-  LostBetweenWords,  // anywhere, but only at words there are registers
+  LostBetweenWords,  // anywhere, but registers answer only at multiples of 4
   Anywhere
 };
 
@@ -43,7 +43,7 @@ struct RegisterRules {
   bool reportsUnknownAddresses = false;
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
-  uint32_t ignoredWriteSizes = 0;  // answered as done whatever else is wrong with them, without any effect
+  uint32_t ignoredWriteSizes = 0;  // these succeed without any effect, whatever else is wrong with them
 };
 
 /// One access, as a device looks at it.
@@ -55,11 +55,11 @@ struct RegisterRequest {
   const TransactionAttributes& attributes;
 };
 
-/// What a device adds to the rules of a bank; each may be left out.
+/// What a device can add to the rules of a bank. All of them are optional.
 struct RegisterHooks {
-  /// Before all rules. An answer other than None is final: the access reads 0 and has no effect.
+  /// Called before the rules are checked. Any result but None is final: the access reads 0 and has no effect.
   std::function<Tx_Result(const RegisterRequest&)> before = {};
-  std::function<void(const RegisterRequest&)> refused = {};  // it ends in a bus error
+  std::function<void(const RegisterRequest&)> refused = {};  // the access ends in a bus error
   std::function<void(const RegisterRequest&)> unknown = {};  // there is no register at the address
 };
 
@@ -70,7 +70,7 @@ class RegisterBank final : public Device {
   explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all(),
                         RegisterHooks hooks = {});
 
-  /// For a register's functions: who is reading or writing it. A debugger that looks at the device is nobody.
+  /// For a register's functions: who accesses it. The attributes are empty if a debugger looks at the device.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
   /// False while a debugger looks at the device itself.
   bool isAccessedOverBus() const { return attributes_ != &kNobody; }

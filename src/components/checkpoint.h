@@ -38,8 +38,8 @@ class Files {
   const std::string object_;
 };
 
-/// An object's state, told once for both directions: saving takes the values, restoring changes them. What a
-/// checkpoint lacks, or holds as something else, is an error that names it.
+/// An object's state, described once for both directions: saving reads the values, restoring sets them. A
+/// member that the checkpoint lacks, or that has another type there, is an error that names it.
 class SerializationInterface {
  public:
   SerializationInterface(kt::JSONValue& document, bool saving) : current_(&document), saving_(saving) {}
@@ -64,15 +64,15 @@ class SerializationInterface {
     value = std::move(otherwise);
   }
 
-  /// `content` tells the members.
+  /// `content` describes the members.
   template <class Content>
   void object(std::string_view name, Content content) {
     if (saving_) add(name) = kt::JSONValue::makeObject();
     within(saving_ ? (*current_)[name] : find(name), content);
   }
 
-  /// An array of objects: `element(i)` tells the members of each. Saving writes `count` of them; restoring
-  /// reads as many as there are and answers their number.
+  /// An array of objects: `element(i)` describes the members of each. Saving writes `count` of them,
+  /// restoring reads as many as there are. Returns their number.
   template <class Element>
   size_t array(std::string_view name, size_t count, Element element) {
     if (saving_) add(name) = kt::JSONValue::Array(count, kt::JSONValue::makeObject());
@@ -137,7 +137,7 @@ class Checkpoint final : public eslapi::KUInterface {
     return eslapi::answerAs<Checkpoint>(this, name, minRevision, actualRevision);
   }
 
-  /// Both answer what went wrong, or an empty text. What was restored before an error stays.
+  /// Both return what went wrong, or an empty text. What was restored before an error stays.
   std::string save(const Files& files);
   std::string restore(const Files& files);
 
@@ -158,8 +158,8 @@ class Checkpoint final : public eslapi::KUInterface {
 };
 
 /// Lets `save` write into a new folder beside `root`, the file without which nothing is restored. Without
-/// errors those files then take the place of older ones; with errors all stays as it was. Answers what went
-/// wrong, or an empty text. Should the process be killed, there is one whole checkpoint, or no root.
+/// errors, these files then replace older ones; with errors, nothing changes. Returns what went wrong, or an
+/// empty text. Should the process be killed, there is one whole checkpoint, or no root.
 std::string saveWhole(const std::string& root,
                       const std::function<std::string(const std::string& folder)>& save);
 

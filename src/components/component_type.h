@@ -1,11 +1,11 @@
 // One description per component type, and the component that is built from it: construction, parameter
 // listing, registers on the bus and the debugger's view follow from the type's table.
 //
-// A whole device to copy stands in peripherals/example_device_test.cpp. The rows of the tables are told in
-// parameter.h, register.h and wire.h; children and address ranges stand here.
+// peripherals/example_device_test.cpp is a whole device to copy. The rows of the tables are described in
+// parameter.h, register.h and wire.h, those for children and address ranges below.
 //
-// Compilers refuse a table as a whole. They name the wrong row when its type stands before the braces, as in
-// `kt::Register{0x04, ...}`.
+// If a row is wrong, compilers reject the whole table. They name the row if its type is written before the
+// braces, as in `kt::Register{0x04, ...}`.
 #pragma once
 
 #include <functional>
@@ -51,9 +51,9 @@ class WroughtComponent : public Component {
 
   const ComponentType& componentType() const { return type_; }
   std::string getProperty(const std::string& name) const override { return findProperty(name).value_or(""); }
-  /// Nothing for a name that there isn't.
+  /// Empty if there is no such property.
   std::optional<std::string> findProperty(std::string_view name) const;
-  /// For ports that a table makes.
+  /// Owns a port that a table has made.
   Port& keep(std::unique_ptr<Port> port) { return *ownPorts_.emplace_back(std::move(port)); }
 
   ComponentTrace trace;
@@ -66,14 +66,14 @@ class WroughtComponent : public Component {
   void resetInput(Signal::State state) {
     if (state == Signal::State::Set) resetSelf(0);
   }
-  /// For what a table can't say; call it from `onBuilt`.
+  /// Adds a range that a table can't describe; call it from `onBuilt`.
   void map(const AddressRange& range);
-  /// What debuggers see. It exists from `onBuilt` on; `makeDebugView` gives another one than the type
-  /// describes.
+  /// What debuggers see. It exists from `onBuilt` on. By default it follows from the type; override
+  /// `makeDebugView` for a different one.
   KUMOBase& debugView() { return *debugView_; }
   virtual std::unique_ptr<KUMOBase> makeDebugView();
-  /// Puts the component's state into checkpoints; components/checkpoint.h shows how it is told. Call it from
-  /// `onBuilt`.
+  /// Puts the component's state into checkpoints; components/checkpoint.h shows how to describe it. Call it
+  /// from `onBuilt`.
   void keepInCheckpoints(
       std::function<void(cp::SerializationInterface& state, const cp::Files& files)> serialize);
 
@@ -91,8 +91,8 @@ class WroughtComponent : public Component {
 
 // ---- Children
 
-/// What a parent decides about a child's parameter. A plain row {name, value} forces the value, a constant or
-/// one that follows from the parent, and so hides the parameter from users. `unlessGiven` changes the
+/// What a parent decides about a child's parameter. A plain row {name, value} fixes the value, a constant or
+/// one computed from the parent, and hides the parameter from users. `unlessGiven` only changes the
 /// default.
 struct Setting {
   Setting(std::string name, ParameterValue value)
@@ -120,8 +120,8 @@ struct Setting {
   std::optional<Shown> shown;
 };
 
-/// A child's parameter that stays with the user, with another default and, where given, other limits and
-/// another text.
+/// A child's parameter that users can still set, but with a different default and, if given, different limits
+/// and a different description.
 Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Limits> limits = {},
                     std::optional<std::string> description = {});
 
@@ -130,8 +130,8 @@ struct Child {
   Child(std::string name, const ComponentType& type, std::vector<Setting> settings = {})
       : name(std::move(name)), type(&type), settings(std::move(settings)) {}
 
-  /// Lets the parent change what users see of a parameter, of the child or at a path below it. False when it
-  /// hides the parameter.
+  /// Applies the parent's settings to what users see of a parameter, of the child or at a path below it.
+  /// Returns false if the parent hides the parameter.
   bool shows(ParameterInfo& parameter, const std::string& path) const;
 
   std::string name;
@@ -141,8 +141,8 @@ struct Child {
 
 // ---- Address ranges
 
-/// A row {decoder, first, last, target [, first address that the target sees]}: traffic of a bus decoder to
-/// the range goes to the target port. Later rows win.
+/// A row {decoder, first, last, target [, first address that the target sees]}: the bus decoder sends
+/// accesses to this range to the target port. Later rows win.
 struct AddressRange {
   std::string decoder;
   uint64_t first;
@@ -161,7 +161,7 @@ std::unique_ptr<WroughtComponent> make(const Creation& creation) {
 /// What a type's components show. All of them show their trace sources.
 enum class Exposure {
   Full,
-  Listed,  // their parameters to users, and no more
+  Listed,  // only their parameters, to users
   Traces
 };
 
@@ -170,16 +170,16 @@ struct ComponentType {
   std::string description = {};
   std::string kind = "Peripheral";
   std::string version = "11.14.24";
-  std::string debugVersion = {};  // for debuggers, where it isn't the same
+  std::string debugVersion = {};  // the one that debuggers see, if it differs
   std::string documentationFile = {};
   std::string loadfileExtension = {};
   bool executesSoftware = false;
-  bool isReported = false;  // each use of it, see usage_report.h
-  /// Those that don't follow from the fields above; see WroughtComponent::findProperty.
+  bool isReported = false;  // whether each use is reported, see usage_report.h
+  /// Properties that don't follow from the fields above; see WroughtComponent::findProperty.
   std::vector<std::pair<std::string, std::string>> properties = {};
   Exposure exposure = Exposure::Full;
-  /// For types that number their parameters by place, from here on. Debuggers can't change these parameters,
-  /// and find no register "ETFR".
+  /// For types that number their parameters by position: the first number. Debuggers can't change these
+  /// parameters, and find no register "ETFR".
   std::optional<uint32_t> firstParameterId = {};
   std::vector<Parameter> parameters = {};
   std::vector<PortRow> ports = {};
@@ -198,15 +198,15 @@ struct ComponentType {
                                                 SimulationContext* context = nullptr,
                                                 Params params = {}) const;
 
-  /// Whether a parent can set the parameter, "parameter" or "child.parameter". A type without a list reads
-  /// what it is given by itself.
+  /// Whether a parent can set the parameter, "parameter" or "child.parameter". A type without a list takes
+  /// any, and reads them itself.
   bool takes(std::string_view parameter) const;
-  /// The parameters as users see them, before parents have their say.
+  /// The parameters as users see them, unless parents change them.
   std::vector<ParameterInfo> parameterInfos() const;
 };
 
-/// A component that a type describes, itself or somewhere inside it, with the parameters that users can set.
-/// Those with nothing to show are left out.
+/// The component that a type describes, or one somewhere inside it, with the parameters that users can set.
+/// Components with nothing to show are left out.
 struct DescribedInstance {
   std::string path;  // empty for the component itself
   const ComponentType* type;

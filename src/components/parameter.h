@@ -24,7 +24,7 @@ namespace kt {
 
 class WroughtComponent;
 
-/// A number whose text is hexadecimal in listings, with at least so many digits.
+/// A number that listings show in hexadecimal, with at least this many digits.
 struct Hex {
   int64_t number;
   int digits = 1;
@@ -45,25 +45,25 @@ struct ParameterValue {
   ParameterValue(std::string value) : text(std::move(value)) {}
 };
 
-/// Both ends belong to it. With the end below the start they are unsigned: {0, -1} is all that 64 bits hold.
+/// An inclusive range. If `max` is below `min`, both are unsigned: {0, -1} allows all 64-bit numbers.
 struct Limits {
   int64_t min = std::numeric_limits<int64_t>::min();
   int64_t max = std::numeric_limits<int64_t>::max();
 
   int64_t nearest(int64_t value) const;
-  /// What users may give. Where one end is open they may give anything, and get the nearest that there is.
+  /// Whether users may give the value. If one end is open, they may give any and get the nearest valid one.
   bool accept(int64_t value) const;
 };
-/// From now on users may give any number, for all parameters of the process.
+/// From now on, users may give any number for any parameter of the process.
 void skipRangeChecks();
 
 enum class Change { AtStart, AtRunTime };
 
-/// Clients store ids: a name has the same one in every component and every version. 0xFFFFFFFF for the empty
-/// name.
+/// The id of a parameter's name. It is the same in every component and version, because clients store ids.
+/// The empty name has 0xFFFFFFFF.
 uint32_t parameterId(std::string_view name);
 
-/// A parameter as users see it, and the one way from texts to its values and back, whoever gives them.
+/// A parameter as users see it. All texts are converted to its values here, whoever gives them.
 struct ParameterInfo {
   enum class Kind : uint32_t { Text = 1, Bool = 2, Integer = 3 };
 
@@ -73,18 +73,18 @@ struct ParameterInfo {
   Limits limits;  // of integers; others have the full range
   std::string description;
   Change change = Change::AtStart;
-  std::optional<uint32_t> number = {};  // in its type, where that is the id
+  std::optional<uint32_t> number = {};  // the position in its type, if that is the id
 
-  /// The value that a text stands for; nothing, and the reason in `fault`, when it doesn't suit.
+  /// The value of a text. If the text isn't valid, returns nothing and sets `fault` to the reason.
   std::optional<ParameterValue> parse(std::string_view text, std::string& fault) const;
-  /// The same for a text that a parent may have computed: what is beyond the limits gets the nearest value.
+  /// The same for a text that a parent may have computed: beyond the limits, it gives the nearest value.
   std::optional<ParameterValue> parseWithin(std::string_view text, std::string& fault) const;
   ParameterValue clamp(ParameterValue value) const;
-  /// Numbers are decimal there.
+  /// The default as a text, with numbers in decimal.
   std::string defaultText() const;
 
   uint32_t id() const { return number ? *number : parameterId(name); }
-  // As debuggers, plug-ins and listings know it.
+  // Conversions from and to the records of debuggers, plug-ins and listings.
   static ParameterInfo of(const eslapi::KUMOParameterInfo_t& record);
   eslapi::KUMOParameterInfo_t record() const;
   ParameterValue valueOf(const eslapi::KUMOParameterValue_t& record) const;

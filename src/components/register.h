@@ -25,7 +25,7 @@ class WroughtComponent;
 /// How a register is read and written: by a variable, or by functions; see member.h.
 struct RegisterAccess {
   using Read = std::function<uint64_t(WroughtComponent&)>;
-  /// Only the bits of the mask are to change. A debugger hears of the status.
+  /// Must change only the bits in the mask. Debuggers get the status that it returns.
   using Write = std::function<eslapi::KUMOReturn_t(WroughtComponent&, uint64_t value, uint64_t mask)>;
 
   RegisterAccess() = default;
@@ -43,7 +43,7 @@ struct RegisterAccess {
 
   Read read;    // empty: reads 0
   Write write;  // empty: ignores writes
-  Write store;  // the same without the effects of a write; empty: there is no variable
+  Write store;  // sets the variable without the effects of a write; empty: there is none
 };
 
 /// Read-only: a variable, or a function.
@@ -61,7 +61,7 @@ RegisterAccess reads(M member) {
   return access;
 }
 
-/// Write-only: a variable, or a function. One that can refuse answers a status.
+/// Write-only: a variable, or a function. A function that can refuse a value returns a status.
 template <Member M>
 RegisterAccess writes(M member) {
   RegisterAccess access;
@@ -96,7 +96,7 @@ inline RegisterAccess constant(uint64_t value) {
   return access;
 }
 
-/// What a row may say beyond the usual, by name: `{.bits = 64, .atReset = 1}`.
+/// Optional details of a row, given by name: `{.bits = 64, .atReset = 1}`.
 struct RegisterDetails {
   uint32_t bits = 32;
   uint64_t writable = ~uint64_t{0};  // a variable keeps its other bits, a function gets them as 0

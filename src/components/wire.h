@@ -68,7 +68,7 @@ PortRow ownPort(std::string name, uint32_t count = 0) {
 /// "irq[4..7]" for some, "dma{0..3}" for names that end in a number; a function may then take the index as
 /// its first argument. Where several behaviours have the signature, the path says which: "port.behaviour".
 struct WireEnd {
-  /// False unless exactly one behaviour fits. Without a name, every behaviour of the port is asked.
+  /// Returns false unless exactly one behaviour fits. Without a name, any behaviour of the port may fit.
   using Bind = std::function<bool(WroughtComponent&, Port&, std::string_view behaviour,
                                   std::optional<uint32_t> index)>;
 
@@ -132,9 +132,9 @@ struct Wire {
   WireEnd to;
 };
 
-/// Follows a row. A fault in it is a std::runtime_error that names it.
+/// Makes the connections of a row. Throws a std::runtime_error that names what is wrong with it.
 void connect(WroughtComponent& component, const Wire& wire);
-/// The same for two ports of the component or below it. Without a behaviour in common they don't fit.
+/// Connects two ports of the component or below it. They must have a behaviour in common.
 void connect(WroughtComponent& component, Port& source, Port& target);
 
 }  // namespace kt

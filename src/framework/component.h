@@ -1,4 +1,4 @@
-// The base of everything that the board is made of: a named node with ports, children, a life and a voice.
+// The base of everything on the board: a named node with ports, children, a life cycle and messages.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ namespace kt {
 
 enum class MessageLevel : int { Fatal = -2, Error = -1, Warning = 0, Info = 1, Debug = 2 };
 
-/// "ERROR: " and the like; empty for a level that isn't one of ours.
+/// "ERROR: " and the like; empty for an unknown level.
 const char* messagePrefix(int level);
 
 class Component : public Node {
@@ -38,11 +38,11 @@ class Component : public Node {
   /// Null when there is no such port. "child.port" leads to the port of a child.
   Port* lookupPort(std::string_view path) const;
   Port* lookupPort(std::string_view name, uint32_t index) const;
-  /// The same, but a missing port is reported and answered with the null port.
+  /// The same, but reports a missing port and returns the null port.
   Port& findPort(std::string_view path) const;
   const std::map<std::string, Port*, std::less<>>& ports() const { return ports_; }
-  // The opposites of publishPeerPort; the ports themselves stay. Null or false when there is nothing to take
-  // back.
+  // These undo publishPeerPort, without destroying the port. They return null or false if there is no such
+  // port.
   Port* unpublishPort(std::string_view name);
   bool unpublishPort(const Port& port);
   void unpublishPortArray(const std::string& name, uint32_t count);
@@ -50,7 +50,7 @@ class Component : public Node {
   void printPorts(std::ostream& out) const;
 
   Component& addChild(std::unique_ptr<Component> child);
-  /// Takes a child out; null when it isn't one.
+  /// Removes a child and returns it; null if it isn't one.
   std::unique_ptr<Component> removeControlClient(Component& child);
   const std::vector<std::unique_ptr<Component>>& children() const { return children_; }
   Component* findChild(std::string_view name) const;
@@ -66,15 +66,15 @@ class Component : public Node {
   virtual void terminate();
 
   virtual void step();
-  /// Keeps the state of a component that belongs to its parent's, under a name that the parent chooses.
+  /// Saves or restores a component whose state is part of its parent's, under a name that the parent chooses.
   virtual void serializeState(const char* name, cp::SerializationInterface* state);
 
   virtual void loadApplicationFile(const std::string& file);
   virtual std::string getProperty(const std::string& name) const;
 
-  /// Enters a debug interface under the component's path, or under "path.subName". The first one stays.
+  /// Registers a debug interface for the component's path, or for "path.subName". An earlier one stays.
   void registerKUMO(const std::string& subName, eslapi::KUInterface* interface);
-  /// Takes it back; null when there is none.
+  /// Removes it and returns it; null if there is none.
   eslapi::KUInterface* unregisterKUMO(const std::string& subName);
   /// Adds the debug interfaces of this component and of all below it.
   virtual void populateKUMOMap(KUMOMap& map, const std::string& prefix);

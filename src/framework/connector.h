@@ -26,21 +26,21 @@ struct CallId {
 };
 
 /// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to.
-/// A call runs every implementation that the graph reaches, in binding order, and answers the last result.
+/// A call runs every implementation that the graph reaches, in binding order, and returns the last result.
 /// All of it happens on the simulation thread.
 class ConnectorBase {
   friend class Port;
 
  public:
   /// Who implements the behaviour: the port that a connection goes to (Slave), the one it comes from
-  /// (Master), or whoever wants to (Peer).
+  /// (Master), or either of them (Peer).
   enum class Role : uint8_t { Master, Slave, Peer };
 
   ConnectorBase(const ConnectorBase&) = delete;
   ConnectorBase& operator=(const ConnectorBase&) = delete;
   virtual ~ConnectorBase();
 
-  /// A connector of the same kind that is bound to nobody.
+  /// A connector of the same kind, without any connection.
   virtual std::unique_ptr<ConnectorBase> clone(Port* port = nullptr,
                                                std::string_view name = "(unused connector)") const = 0;
 
@@ -56,14 +56,14 @@ class ConnectorBase {
   bool isBoundTo(const ConnectorBase& other) const { return to_.contains(&other); }
   void unbindAll();
 
-  /// True when a call would reach nobody. Ask before calling what others may leave out.
+  /// True if a call would reach no implementation. Check this before you call an optional behaviour.
   bool isUnbound();
-  /// True when it would reach somebody beside the defaults of its port.
+  /// True if it would reach an implementation that isn't one of its port's defaults.
   bool isConnected();
   /// A local connector runs only its own implementations, whatever it is bound to. Peers are never local.
   void setLocal(bool local);
 
-  /// Takes back what `addBinding` gave. An implementation must not remove itself while it runs.
+  /// Removes what `addBinding` has added. An implementation must not remove itself while it runs.
   void removeBinding(const void* binding);
   void removeDefaultBinding(const void* binding);
   void dump(std::ostream& out);
@@ -89,7 +89,7 @@ class ConnectorBase {
   void addDefaultBinding(Binding binding);
   /// What a call runs: the implementations reached, or else the defaults. Never null.
   std::shared_ptr<const BehaviourList> behaviours();
-  /// The same for a call with an id: those who want it come first.
+  /// The same for a call with an id: the implementations that take the id come first.
   BehaviourList numberedBehaviours();
   void reportUndefinedBehaviour();
   /// The id of the call that begins now.
@@ -195,7 +195,7 @@ class Connector<R(A...)> : public ConnectorBase {
     return self(std::forward<A>(arguments)...);
   }
 
-  /// Keeps nothing for the call that follows: a thread's first one may never return.
+  /// Holds nothing while the call that follows runs: a thread's first call may never return.
   void chooseTarget() {
     const auto behaviours = this->behaviours();
     const bool isNumbered = std::ranges::any_of(*behaviours, &Binding::takesCallId);

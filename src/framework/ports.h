@@ -1,4 +1,4 @@
-// The port protocols that any component may use. Those that carry bus traffic stand in bus/ports.h.
+// The port protocols that any component may use. Those that carry bus traffic are in bus/ports.h.
 // Behaviours connect by name, so ports of different protocols go together where they share behaviours.
 #pragma once
 
@@ -62,7 +62,7 @@ struct ValueStatePort : ValuePort<T> {
 using ValueState = ValueStatePort<uint32_t>;
 using ValueState_64 = ValueStatePort<uint64_t>;
 
-/// A clock line. A source answers; a consumer implements `setClock`, null when the clock goes away.
+/// A clock line. The source implements the getters, the consumer `setClock`: null if the clock goes away.
 struct ClockSignal : Port {
   ClockSignal() {
     getClock.addDefaultBinding([]() -> v1_scheduler::FrequencySource* { return nullptr; });
@@ -91,7 +91,7 @@ struct TimerControlPort : Port {
 using TimerControl = TimerControlPort<uint32_t>;
 using TimerControl64 = TimerControlPort<uint64_t>;
 
-/// Tells that a clock timer has expired. The answer starts it again; 0 doesn't.
+/// Tells that a clock timer has expired. The result is the next count to start it with, or 0.
 template <class T>
 struct TimerCallbackPort : Port {
   PeerConnector<T()> signal{this, "signal"};
@@ -119,7 +119,7 @@ struct PChannel : Port {
 
 /// A serial line: characters, and the modem signals as bits.
 struct SerialData : Port {
-  static constexpr uint16_t kNoCharacter = 0x1000;  // what `dataReceive` answers when there is none
+  static constexpr uint16_t kNoCharacter = 0x1000;  // what `dataReceive` returns if there is none
 
   PeerConnector<void(uint16_t)> dataTransmit{this, "dataTransmit"};
   PeerConnector<uint16_t()> dataReceive{this, "dataReceive"};

@@ -1,4 +1,4 @@
-// Work that other host threads bring to the simulation thread.
+// Work that other host threads hand over to the simulation thread.
 #pragma once
 
 #include <atomic>
@@ -40,7 +40,7 @@ class TaskQueue {
   void addSynchronousThread(std::thread::id thread);
   /// Calls run on whatever thread they come from, until the process ends.
   void runCallsEverywhere() { runsEverywhere_ = true; }
-  /// Whether a call of this thread needn't be brought to the simulation thread.
+  /// Whether calls of this thread can run at once, without the simulation thread.
   bool runsAtOnce() const;
 
   /// Queues work and doesn't wait. The owner can withdraw what hasn't run yet. False when the queue is
@@ -61,14 +61,14 @@ class TaskQueue {
   /// Makes a waiting simulation thread look at its condition again.
   void wake();
 
-  /// The simulation is to pause, or does so now.
+  /// Says whether the simulation has paused or is about to.
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
 
-  /// For the simulation thread. A wait for what the program has asked for also ends when this is false: the
-  /// program may have been reset or held meanwhile.
+  /// For the simulation thread. False if the program no longer needs the answer that it is waiting for, for
+  /// example after a reset. The wait must end then.
   bool isAnswerWanted() const { return !isAnswerObsolete_ || !isAnswerObsolete_(); }
-  /// Tells that while it lives.
+  /// While it exists, it decides what isAnswerWanted() returns.
   class AnswerWait {
    public:
     explicit AnswerWait(std::function<bool()> isObsolete) {
@@ -78,20 +78,20 @@ class TaskQueue {
     AnswerWait(const AnswerWait&) = delete;
   };
   /// The same for a user's input, which can take forever: such a wait also ends when the simulation stops,
-  /// and begins anew when it goes on.
+  /// and starts again when it continues.
   bool isInputWanted() const { return isAnswerWanted() && !isStopping(); }
 
-  /// How a running simulation hears that there is work: a function that any thread may call and that only
-  /// raises a flag. An empty one when there is no such simulation.
+  /// Sets the function that tells a running simulation about new work. Any thread may call it, so it must
+  /// only raise a flag. It is empty while no simulation is running.
   void setWaker(std::function<void()> waker);
 
-  /// Runs what was only posted. Nobody waits for its exceptions, and whoever happens to serve the queue
-  /// mustn't get them. Null for no fence.
+  /// Sets a function that runs posted work and catches its exceptions: nobody waits for them, and they must
+  /// not reach whoever is serving the queue. Null for none.
   void setFence(void (*fence)(const Work& work)) { fence_ = fence; }
 
   // The end of a run, in three steps. open() takes all of them back.
 
-  /// Nobody waits for a client, a debugger or real time any more. From any thread.
+  /// Ends all waits for a client, a debugger or real time. Any thread may call it.
   void endWaits();
   bool isEnding() const { return ending_; }
   /// Cancels what other threads wait for, now and later: the simulation thread may be about to join them.
@@ -129,8 +129,8 @@ class TaskQueue {
   std::function<void()> waker_;
 };
 
-/// Wakes a component from any thread: as often as it is raised, its handler runs on the simulation thread,
-/// later. What hasn't run when the signal is destroyed never will.
+/// Wakes a component from any thread: each raise() lets the handler run once on the simulation thread, later.
+/// Destroying the signal cancels the runs that are still due.
 class AsyncSignal {
  public:
   explicit AsyncSignal(std::function<void()> handler) : handler_(std::move(handler)) {}

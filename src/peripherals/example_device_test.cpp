@@ -1,6 +1,6 @@
-// A device to copy: two registers, a parameter, an interrupt and a timer. A real one has its class in a
-// header and the rest in a source file of its folder. To put it on the board takes a row for it, its wires
-// and its address range.
+// A device to copy: two registers, a parameter, an interrupt and a timer. In a real one, the class is in a
+// header, and the rest is in a source file beside it. To put it on the board, add a row for it, its wires and
+// its address range to platform/board.cpp.
 #include "bus/bus_slave.h"
 #include "bus/register_bank.h"
 #include "components/view/interface.h"
@@ -20,7 +20,7 @@ class Beeper final : public kt::WroughtComponent {
  private:
   void onReset(int level) override;
   void start(uint32_t ticks);  // the target writes START
-  uint32_t toneEnded();        // the timer has expired; the answer starts it again, 0 doesn't
+  uint32_t toneEnded();        // the timer has expired; returns its next count, or 0
 
   kt::Signal done;
   kt::TimerControl timer;  // our end of the child "timer"
@@ -67,7 +67,7 @@ uint32_t Beeper::toneEnded() {
   return 0;
 }
 
-// ---- All that follows from it
+// ---- What follows from the table
 
 TEST(ExampleDevice, worksOnTheBus) {
   DeviceBench beeper(Beeper::type(), {{"highest", "1000"}});

@@ -1,4 +1,4 @@
-// Counts ticks of a clock and calls its owner when they are over.
+// Counts the ticks of a clock, and calls its owner when they have passed.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ namespace kt {
 /// that are left stay the same. A count that is set while the clock stands still waits for it.
 class CycleTimer final : private v1_scheduler::FrequencyObserver {
  public:
-  /// `expired` answers the ticks until its next call, or 0.
+  /// `expired` returns the number of ticks until its next call, or 0 for none.
   CycleTimer(v1_scheduler::SchedulerInterfaceForComponents& scheduler, const std::string& name,
              std::function<uint64_t()> expired);
   ~CycleTimer() override;
@@ -41,7 +41,7 @@ class CycleTimer final : private v1_scheduler::FrequencyObserver {
   std::unique_ptr<v1_scheduler::Timer> timer_;
 };
 
-/// The component, with counts of 32 or of 64 bits on its ports.
+/// The component, whose ports take 32-bit or 64-bit counts.
 template <class Count>
 class BasicClockTimer final : public ComponentWithSchedulerAccess {
  public:

@@ -1,6 +1,6 @@
 // What a component sees of simulated time: threads, thread signals, timers, and the frequencies that clocks
-// carry. src/runtime/ supplies the scheduler. All of it is for the simulation thread; another host thread
-// brings its work through framework/tasks.h.
+// carry. src/runtime/ supplies the scheduler. Only the simulation thread may use this; other host threads use
+// framework/tasks.h.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ namespace kt::v1_scheduler {
 
 class FrequencySource;
 
-/// Is told when the frequency of a source changes.
+/// Gets told when the frequency of a source changes.
 class FrequencyObserver {
  public:
   virtual ~FrequencyObserver() = default;
@@ -55,11 +55,11 @@ class SchedulerRunnable {
   virtual std::string getName() const { return {}; }
   /// Runs once, on a stack of its own; it lets simulated time pass by calling the scheduler's wait().
   virtual void threadProc() = 0;
-  /// The thread has set something off that may be due in its current quantum, which shall end so many ticks
-  /// of its clock after its start.
+  /// The thread has caused something that may be due in its current quantum. The quantum should end this many
+  /// ticks of the thread's clock after its start.
   virtual void breakQuantum(uint64_t) {}
-  /// The simulation shall pause. True: this thread calls stopAcknowledge() itself as soon as it can. Only
-  /// sets a flag.
+  /// The simulation should pause. Return true if this thread will call stopAcknowledge() as soon as it can.
+  /// Must only set a flag.
   virtual bool stopRequest() { return false; }
   /// The request has been served, by this thread or by another.
   virtual void clearStopRequest() {}
@@ -100,7 +100,7 @@ class Timer {
   virtual uint64_t remaining() const = 0;
 };
 
-/// Answers the scheduler ticks until the next expiry; 0 leaves the timer stopped.
+/// Returns the scheduler ticks until the next expiry; 0 leaves the timer stopped.
 using TimerCallback = std::function<uint64_t()>;
 
 /// The scheduler. Its tick is the resolution of simulated time, a picosecond unless the program chose
@@ -122,7 +122,7 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
   /// The thread that calls, or null outside of threads that createThread() made.
   virtual SchedulerThread* getCurrentThread() const = 0;
 
-  /// Both for threads only: let others run for so many scheduler ticks, or until the signal is notified.
+  /// For threads only: let others run for this many scheduler ticks, or until the signal is notified.
   virtual void wait(uint64_t ticks) = 0;
   virtual void wait(ThreadSignal& signal) = 0;
 

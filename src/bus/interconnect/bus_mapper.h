@@ -69,7 +69,7 @@ class TQBusMapper : public kt::WroughtComponent, public BusNode {
   TQBusMapperControl control_;
   MapperMessages messages_;
   kt::Signal reset_;
-  /// Nothing here knows of one; whoever listens finds the source at every mapper.
+  /// Never fired here, but listeners expect the source at every mapper.
   kt::EventSource<bool, bool, bool> deadlock_{"ArchMsg.Warning.BusDeadlockDetected",
                                               "A potential bus deadlock has been detected",
                                               {{"SLAVE_RESET", "Downstream bus slave reset"},

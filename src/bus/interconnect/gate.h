@@ -1,4 +1,4 @@
-// The base of every component that stands in the path of the bus and decides what passes: protection
+// The base of every component that sits in the path of the bus and decides what passes: protection
 // controllers, filters, labellers.
 #pragma once
 
@@ -28,7 +28,7 @@ class Gate : public kt::WroughtComponent {
   /// Whether the access may pass: kPass, kReadAsZero or kBusError. A kPass holds for all accesses to the page
   /// with the same attributes until `forgetRoutes`.
   virtual uint32_t remap(RemapRequest& request) = 0;
-  /// To be called whenever `remap` might answer differently than before. The very next access asks again.
+  /// Call this whenever `remap` might return something different. The very next access then asks it again.
   void forgetRoutes(Range addresses = Range::all());
 
   TQBusMapperControl mapper_;

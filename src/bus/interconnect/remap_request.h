@@ -1,4 +1,4 @@
-// The question that a bus mapper puts to its controller: where shall this access go? The answer holds for
+// What a bus mapper asks its controller: where should this access go? The answer is valid for
 // every access of the same attributes to the page, until the controller calls `allBusMapChanging`.
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace tq {
 
-// Answers. Others are the index of an output. A refusal is never remembered, so every refused access is seen.
+// Answers. Any other number is the index of an output. Refusals aren't remembered: each access asks again.
 constexpr uint32_t kPass = 0;                 // to the first or only output
 constexpr uint32_t kReadAsZero = 0xFFFFFFFE;  // and writes are dropped
 constexpr uint32_t kBusError = 0xFFFFFFFF;
@@ -30,11 +30,11 @@ class RemapTransactionIntermediary {
   RemapTransactionIntermediary() = default;
   RemapTransactionIntermediary(const RemapTransactionIntermediary&) = delete;
   RemapTransactionIntermediary& operator=(const RemapTransactionIntermediary&) = delete;
-  /// Masters that come by here look for another way.
+  /// Masters that went through it look for another way.
   virtual ~RemapTransactionIntermediary();
   virtual Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
   virtual Tx_Result write(uint64_t address, DataTransferRecord& record, Downstream& downstream) = 0;
-  /// A way that a master had kept no longer holds. Those for a single access end without a word.
+  /// A way that a master remembered is no longer valid. Not called for ways that served a single access.
   virtual void routeEnded(Downstream&) {}
 
  private:
@@ -47,8 +47,8 @@ class RemapRequest {
   /// What is changed here is changed for everyone behind the mapper.
   TransactionAttributes& attributes;
   const uint64_t address;
-  const uint32_t input = 0;  // by which the access came, where a mapper has several
-  const bool isRead;         // and nothing else: an atomic operation also writes
+  const uint32_t input = 0;  // where the access came in, if the mapper has several
+  const bool isRead;         // false for an atomic operation, which also writes
 
   uint64_t page() const { return Range::page(address).first; }
 

@@ -21,7 +21,7 @@ struct RouteTables {
   RouteTable<AccessWrite> write;
 };
 
-/// Is told when what a master has learned about the bus no longer holds.
+/// Gets told when something that a master has learned about the bus is no longer valid.
 class BusMasterObserver {
  public:
   virtual ~BusMasterObserver() = default;
@@ -30,7 +30,7 @@ class BusMasterObserver {
 
 class BusMaster final : public kt::WroughtComponent, public BusNode {
  public:
-  /// Fast memory serves those who ask for it here. Plain generators stay on the bus.
+  /// Callers choose whether fast memory may serve them. Plain generators always use the bus.
   enum class Way { ByFastMemory, ByBus };
 
   static const kt::ComponentType& type();
@@ -40,19 +40,19 @@ class BusMaster final : public kt::WroughtComponent, public BusNode {
   template <class Access>
   Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record,
                    Way way = Way::ByFastMemory);
-  /// Changes memory at its target in one request. The outcome is in the operation. False when nobody there
-  /// performs it; its `response` then tells whether the way refused it. What can't be performed anywhere
-  /// isn't sent.
+  /// Changes memory at its target in one request, and puts the outcome into the operation. Returns false if
+  /// the target can't perform it; `response` then tells whether it was refused on the way. An operation that
+  /// no target can perform isn't sent.
   bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation);
 
-  /// For who waits in vain for an answer, and knows which parts are held in reset.
+  /// For callers that get no answer, and know which parts are held in reset.
   void reportPotentialDeadlock(bool masterReset, bool interconnectReset, bool slaveReset) {
     deadlock_.fire(masterReset, interconnectReset, slaveReset);
   }
 
-  /// What is known for these attributes. It stays valid as long as the master.
+  /// What is known for these attributes. The reference is valid as long as the master exists.
   RouteTables& routes(const TransactionAttributes& attributes, Way way = Way::ByFastMemory);
-  /// Each hears of every change.
+  /// Every observer is told about every change.
   void addObserver(BusMasterObserver& observer) { observers_.add(&observer); }
   void removeObserver(BusMasterObserver& observer) { observers_.remove(&observer); }
 

@@ -1,5 +1,5 @@
-// How a component reads and writes over its bus: a generator keeps the attributes of its accesses and finds
-// the way of each one in what its master has learned.
+// How a component reads and writes over its bus: a generator holds the attributes of its accesses, and finds
+// the way to their target in what its master has learned.
 #pragma once
 
 #include <concepts>
@@ -29,7 +29,7 @@ class TransactionGeneratorBase {
   TransactionGeneratorBase& operator=(const TransactionGeneratorBase&) = delete;
   ~TransactionGeneratorBase() { forgetObservers(); }
 
-  /// The observer hears of every change of the bus map as long as the generator lives.
+  /// The observer is told about every change of the bus map while the generator exists.
   void registerObserver(BusMasterObserver& observer);
 
  protected:
@@ -56,7 +56,7 @@ class TransactionGenerator : public TransactionGeneratorBase {
   void setMasterId(uint32_t id);
   void setUserFlags(uint32_t flags);
   uint32_t getUserFlags() const { return attributes_.userFlags; }
-  /// In place of those that the generator had; null for none.
+  /// Replaces the observers that the generator had; null for none.
   void setBusMasterObserver(BusMasterObserver* observer);
 
   // Single accesses of 8 to 64 bits. True is success; `lastResult` tells why one failed.
@@ -112,8 +112,8 @@ class TransactionGenerator : public TransactionGeneratorBase {
   uint64_t getLatency() const { return extras_.latency; }
   void setLatency(uint64_t ticks) { extras_.latency = ticks; }
 
-  /// Asks the target for its host memory, for the purpose and, where it is the same memory, for the other one
-  /// as well. False when the target keeps it to itself. What an operation or a payload asks for beside that
+  /// Asks the target for its host memory, for reading or for writing. If both use the same memory, `access`
+  /// allows both. Returns false if the target doesn't share it. What else an operation or a payload asks for
   /// goes into `extras`.
   bool requestDirectAccess(bool forReading, uint64_t address, DirectAccess& access, AccessExtras extras = {});
 
@@ -142,7 +142,7 @@ class RandomContextTransactionGenerator : public TransactionGeneratorBase {
   Tx_Result write(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record) {
     return master_.access<AccessWrite>(attributes, address, record);
   }
-  /// Changes memory at its target in one request. False when nobody there performs such operations.
+  /// Changes memory at its target in one request. Returns false if the target doesn't support this.
   bool atomic(const TransactionAttributes& attributes, uint64_t address, far_atomic::Operation& operation) {
     return master_.atomic(attributes, address, operation);
   }
