@@ -23,14 +23,16 @@ struct OnlyProcessorTexts {
   const char* none;
 };
 
-/// The named instance, or the only processor. Null when there is none; only a wrong name is left to report.
+/// The named instance, or the only processor. Null, after an error, when there is none.
 const Target* findProcessor(const DebugTargets& targets, const std::string& instance,
-                            const OnlyProcessorTexts& texts) {
-  if (!instance.empty()) return targets.find(instance);
+                            const OnlyProcessorTexts& texts, const std::string& wrongName) {
   const auto processors = targets.processors();
-  if (processors.size() == 1) return processors[0];
-  getReportHandler().error(texts.title, "%s", processors.empty() ? texts.none : texts.several);
-  return nullptr;
+  const Target* const found = !instance.empty()        ? targets.find(instance)
+                              : processors.size() == 1 ? processors[0]
+                                                       : nullptr;
+  const std::string fault = !instance.empty() ? wrongName : processors.empty() ? texts.none : texts.several;
+  if (!found) getReportHandler().error(texts.title, "%s", fault.c_str());
+  return found;
 }
 
 /// Does something through a processor's debug view. `work` answers an error text, empty when all went well.
@@ -94,17 +96,13 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
       "breakpoint error",
       "platform has multiple cores, to set a breakpoint into a specific core instance use option '-b INST=ADDRESS'",
       "platform has no core to set breakpoint"};
-  auto& report = getReportHandler();
+  const auto processors = targets.processors();
+  const std::string hint = processors.empty() ? "" : processors[0]->info.instanceName;
   for (const auto& [instance, address, thread] : breakpoints) {
-    const Target* target = findProcessor(targets, instance, kTexts);
-    if (!target) {
-      const auto processors = targets.processors();
-      if (!instance.empty())
-        report.error(kTexts.title, "target instance %s not found, did you mean %s?",
-                     kt::quote(instance).c_str(),
-                     processors.empty() ? "" : processors[0]->info.instanceName.c_str());
-      continue;
-    }
+    const Target* target =
+        findProcessor(targets, instance, kTexts,
+                      "target instance " + kt::quote(instance) + " not found, did you mean " + hint + "?");
+    if (!target) continue;
     command(*target, "bptSet", kTexts.title, "failed to set breakpoint", address, [&](eslapi::KUMO& view) {
       trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
             answer(thread.has_value()), thread.value_or(0));
@@ -127,14 +125,10 @@ void setStartAddresses(const DebugTargets& targets, const std::vector<RunSetting
       "set start PC error",
       "platform has multiple cores, to set PC for a specific core instance, use option '--start INST=ADDRESS'",
       "platform has no core to set PC"};
-  auto& report = getReportHandler();
   for (const auto& [instance, address] : addresses) {
-    const Target* target = findProcessor(targets, instance, kTexts);
-    if (!target) {
-      if (!instance.empty())
-        report.error(kTexts.title, "target instance %s not found", kt::quote(instance).c_str());
-      continue;
-    }
+    const Target* target =
+        findProcessor(targets, instance, kTexts, "target instance " + kt::quote(instance) + " not found");
+    if (!target) continue;
     command(*target, "setPC", kTexts.title, "failed to set PC", address, [&](eslapi::KUMO& view) {
       trace("setPC(addr_=%#llx)", static_cast<unsigned long long>(address));
       return setProgramCounter(view, address);
@@ -148,10 +142,9 @@ void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings
       "--dump: model has multiple cores. Specify exact instance INST=SPEC to dump memory\n",
       "--dump: model has no core"};
   for (const RunSettings::MemoryDump& dump : dumps) {
-    if (const Target* target = findProcessor(targets, dump.instance, kTexts))
-      writeMemoryDump(*target, dump);
-    else if (!dump.instance.empty())
-      getReportHandler().error(kTexts.title, "target instance '%s' not found", dump.instance.c_str());
+    const Target* target =
+        findProcessor(targets, dump.instance, kTexts, "target instance '" + dump.instance + "' not found");
+    if (target) writeMemoryDump(*target, dump);
   }
 }
 
