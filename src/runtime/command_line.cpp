@@ -100,7 +100,7 @@ struct CommandLine {
   SimulationEngine& engine = getSimulationEngine();
   RunSettings& settings = engine.settings;
 
-  /// An image for one instance, or with an empty one for all that accept it.
+  /// An image for one instance, or with "*" for all that accept it.
   struct Load {
     std::string instance;
     std::string file;
@@ -259,8 +259,8 @@ std::pair<std::string, std::string> splitSuffix(Text text, char separator) {
   return {text.substr(0, place), text.substr(place + 1)};
 }
 
-/// An instance as in "INSTANCE=FILE"; empty for all.
-std::string loadTarget(Text instance) { return instance == "*" || instance == "*.*" ? "" : instance; }
+/// An instance as in "INSTANCE=FILE"; "*" for all.
+std::string loadTarget(Text instance) { return instance.empty() || instance == "*.*" ? "*" : instance; }
 
 }  // namespace
 
@@ -452,16 +452,14 @@ void CommandLine::listParameters() {
 
 void CommandLine::loadImages() {
   for (auto* const loads : {&applications, &data})  // what is for all comes last
-    std::ranges::stable_partition(*loads, [](const Load& load) { return !load.instance.empty(); });
+    std::ranges::stable_partition(*loads, [](const Load& load) { return load.instance != "*"; });
   for (const Load& load : applications) {
     requireFile(load.file, ": '" + load.file + "': application file not found");
-    load.instance.empty() ? engine.loadApplicationAll(load.file)
-                          : engine.loadApplication(load.instance, load.file);
+    engine.loadApplication(load.instance, load.file);
   }
   for (const Load& load : data) {
     requireFile(load.file, ": '" + load.file + "': data file not found");
-    load.instance.empty() ? engine.loadDataAll(load.file, load.address)
-                          : engine.loadData(load.instance, load.file, load.address);
+    engine.loadData(load.instance, load.file, load.address);
   }
   if (settings.restoreDirectory.empty()) return;
   for (const auto* const loads : {&applications, &data})
@@ -525,7 +523,7 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
       line.warn(": command line parameter '" + file +
                 "' is appended to parameters specified by option --application");
     }
-    line.applications.push_back({"", file});
+    line.applications.push_back({"*", file});
   }
   line.loadPlugins();
   line.setParameters();
