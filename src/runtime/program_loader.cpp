@@ -44,27 +44,23 @@ std::optional<eslapi::KUMORegValue_t> readProgramCounter(eslapi::KUMO& processor
 }  // namespace
 
 void ProgramLoader::loadApplication(const std::string& instance, const std::string& file) {
-  Application request{instance, file};
-  if (isReset_) {
-    load(request);
-  } else {
-    applications_.push_back(std::move(request));
-  }
+  applications_.push_back({instance, file});
+  if (isReset_) loadWaiting();
 }
 
 void ProgramLoader::loadData(const std::string& instance, const std::string& file,
                              const std::string& address) {
-  Data request{instance, file, address};
-  if (isReset_) {
-    load(request);
-  } else {
-    data_.push_back(std::move(request));
-  }
+  data_.push_back({instance, file, address});
+  if (isReset_) loadWaiting();
 }
 
 void ProgramLoader::loadPending() {
   trace("loadPendingApplicationsAndData('%s')", platformName_.c_str());
   isReset_ = true;
+  loadWaiting();
+}
+
+void ProgramLoader::loadWaiting() {
   for (const Application& request : std::exchange(applications_, {}))
     if (goesOn()) load(request);
   for (const Data& request : std::exchange(data_, {}))

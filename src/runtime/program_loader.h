@@ -34,6 +34,7 @@ class ProgramLoader {
 
   /// Reports it when there is none. `what` is "application" or "data".
   Targets findTargets(const std::string& instance, const std::string& what, const std::string& file) const;
+  void loadWaiting();
   void load(const Application& request);
   void load(const Data& request);
 
