@@ -46,23 +46,19 @@ struct Endpoint {
 }  // namespace
 
 std::optional<Subnet> UserNet::parseSubnet(const std::string& text) {
-  for (int count = 4; count > 0; --count) {
-    int bytes[4] = {}, prefix = 0, length = 0;
-    bool fits = true;
-    size_t at = 0;
-    for (int i = 0; i < count && fits; ++i) {
-      fits = std::sscanf(text.c_str() + at, "%d%n", &bytes[i], &length) == 1 &&
-             text[at + length] == (i + 1 < count ? '.' : '/');
-      at += length + 1;
-    }
-    if (!fits || std::sscanf(text.c_str() + at, "%d", &prefix) != 1) continue;
-    prefix = prefix < 1 ? 24 : std::min(prefix, 29);
-    Subnet subnet{.network = 0, .prefix = prefix};
-    for (const int byte : bytes) subnet.network = subnet.network << 8 | (byte & 0xFF);
-    subnet.network &= subnet.mask();
-    return subnet;
+  Subnet subnet{.network = 0, .prefix = 0};
+  const char* rest = text.c_str();
+  char separator = '.';
+  for (int shift = 24; shift >= 0 && separator == '.'; shift -= 8) {
+    int byte, length;
+    if (std::sscanf(rest, "%d%c%n", &byte, &separator, &length) != 2) return {};
+    subnet.network |= (byte & 0xFF) << shift;
+    rest += length;
   }
-  return {};
+  if (separator != '/' || std::sscanf(rest, "%d", &subnet.prefix) != 1) return {};
+  subnet.prefix = subnet.prefix < 1 ? 24 : std::min(subnet.prefix, 29);
+  subnet.network &= subnet.mask();
+  return subnet;
 }
 
 NameSettings UserNet::parseNameSettings(const std::string& text) {
