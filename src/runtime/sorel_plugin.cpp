@@ -2,7 +2,6 @@
 
 #include <iostream>
 #include <span>
-#include <stdexcept>
 
 #include "debug/sorel/instantiation.h"
 #include "debug/sorel/parameter_text.h"

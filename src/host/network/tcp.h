@@ -4,9 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
-#include <string>
-#include <vector>
 
 #include "framework/file_descriptor.h"
 #include "host/network/packet.h"
