@@ -245,6 +245,13 @@ TEST_F(Options, ADisplayThatNeverAnswersHoldsNobodyUp) {
   EXPECT_TRUE(has(result, "Hello, world")) << result.output;
 }
 
+TEST_F(Options, NothingIsLoadedFromTheWorkingDirectory) {
+  std::ofstream(folder / "kalu2");  // what the program was called by
+  fs::create_symlink(fs::absolute("bin/libkalu2base.so"), folder / "zurnrqmodel.so");
+  const std::string there = "PATH=$PWD/bin:$PATH && cd " + folder.path.string();
+  EXPECT_EQ(std::system((there + " && kalu2 --list-instances >/dev/null").c_str()), 0);
+}
+
 TEST_F(Options, TheRegisterListingIsConsistent) {
   const auto result = run({"--check-regs"});
   EXPECT_EQ(result.status, 0);

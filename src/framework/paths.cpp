@@ -1,6 +1,7 @@
 #include "framework/paths.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
 #include <fstream>
 #include <system_error>
@@ -29,9 +30,13 @@ std::filesystem::path programPath() {
 
 std::filesystem::path moduleDirectory(const void* address) {
   Dl_info info;
-  if (!address || !dladdr(address, &info) || !info.dli_fname) return {};
+  void* module = nullptr;
+  if (!address || !dladdr1(address, &info, &module, RTLD_DL_LINKMAP)) return {};
+  const std::string_view file = static_cast<const link_map*>(module)->l_name;
+  // The program has none there. That in `info` is what it was called by, maybe a name of something else here.
+  if (file.empty()) return programPath().parent_path();
   std::error_code error;
-  return std::filesystem::canonical(info.dli_fname, error).parent_path();
+  return std::filesystem::canonical(file, error).parent_path();
 }
 
 std::filesystem::path createDirectories(const std::filesystem::path& path) {
