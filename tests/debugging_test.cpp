@@ -320,7 +320,7 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
     std::atomic<int> hits = 0;
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
     const uint64_t processor = processorOf(client);
-    client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto&) { return ++hits, sorel::SorelValue(); });
+    client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto&) { ++hits; });
     const auto event = client.call<sorel::EventSourceInfo>(processor, "event_getEventSource",
                                                            {{"name", "SOREL_BREAKPOINT_HIT"}});
     client.call(processor, "eventStream_create",

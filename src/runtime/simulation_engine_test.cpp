@@ -280,7 +280,6 @@ TEST_F(Engine, TellsClientsWhenTimeStartsAndStops) {
   std::vector<bool> told;
   client.registerFunction("ec_time", [&](const sorel::SorelIncomingRequest& request) {
     told.push_back(request.getArg<sorel::SorelValueMap>("fields").at("RUNNING").toBool());
-    return sorel::SorelValue();
   });
   const auto source = client.call<sorel::EventSourceInfo>(sorel::kEngineId, "event_getEventSource",
                                                           {{"name", "SOREL_SIMULATION_TIME_EVENT"}});

@@ -42,7 +42,6 @@ struct Counter final : kt::GenericPlugin {
                                                         {{"name", "SOREL_SIM_PHASE_TERMINATE_ENTER"}});
     instance->registerFunction("ec_SOREL_SIM_PHASE_TERMINATE_ENTER", [this](auto&) {
       std::cout << countInstructions(*instance) << " instructions, counted to " << count << std::endl;
-      return SorelValue();
     });
     instance->call(kEngineId, "eventStream_create",
                    {{"evSrcId", ending.evSrcId}, {"ecInstId", instance->info().instId}});

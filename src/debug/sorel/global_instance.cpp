@@ -222,10 +222,8 @@ void SorelGlobalInstance::registerFunctions() {
     }
     return SorelValue(InstanceInfo{found->second, name});
   });
-  global.registerFunction("perInstanceExecution_setStateAll", [this](auto& request) {
-    setStateAll(request);
-    return SorelValue();
-  });
+  global.registerFunction("perInstanceExecution_setStateAll",
+                          [this](auto& request) { setStateAll(request); });
   global.registerFunction("perInstanceExecution_getStateAll",
                           [this](auto&) { return SorelValue(getStateAll()); });
 
@@ -246,14 +244,12 @@ void SorelGlobalInstance::registerFunctions() {
     if (!serviceClient_) serviceClient_ = std::make_unique<SorelServiceClient>(*this);
     serviceClient_->connectService(request.template getArg<std::string>("hostname"),
                                    portOf(request, "port", "Port is too large"));
-    return SorelValue();
   });
   global.registerFunction("service_disconnect", [this](auto& request) {
     const auto hostname = request.template getArg<std::string>("hostname");
     const uint16_t port = portOf(request, "port", "Port is too large");
     if (!serviceClient_) fail(E_internal_error, "Cannot disconnect Sorel Client.Sorel client not created");
     serviceClient_->disconnectService(hostname, port);
-    return SorelValue();
   });
 }
 

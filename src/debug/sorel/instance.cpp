@@ -90,14 +90,10 @@ void SorelInstance::offerOwnFunctions() {
   });
   registerFunction("instance_checkFunctionSupport",
                    [this](auto& request) { return SorelValue(supportsFunctions(request)); });
-  registerFunction("instance_registerProxyFunction", [this](auto& request) {
-    registerProxyFunction(request);
-    return SorelValue();
-  });
-  registerFunction("instance_unregisterProxyFunction", [this](auto& request) {
-    unregisterProxyFunction(request);
-    return SorelValue();
-  });
+  registerFunction("instance_registerProxyFunction",
+                   [this](auto& request) { registerProxyFunction(request); });
+  registerFunction("instance_unregisterProxyFunction",
+                   [this](auto& request) { unregisterProxyFunction(request); });
   registerCppInterface("SorelInstance", this,
                        "Get a host pointer to the C++ sorel::SorelInstance implementing an instance.");
 }

@@ -9,9 +9,9 @@
 //       },
 //       FunctionInfo{"Types a text.", {{"text", {"String", "What to type."}}}});
 //
-// A handler returns its result or throws a SorelErrorException. Any thread may use an instance, and make and
-// destroy one of its own: it waits while the simulation thread does the work, handlers included. Add-ons are
-// for that thread alone.
+// A handler returns its result, if it has one, or throws a SorelErrorException. Any thread may use an
+// instance, and make and destroy one of its own: it waits while the simulation thread does the work, handlers
+// included. Add-ons are for that thread alone.
 #pragma once
 
 #include <unistd.h>
@@ -179,6 +179,13 @@ class SorelInstance {
 
   /// The description is only needed for functions that aren't Sorel's own.
   void registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info = {});
+  /// One without a result answers null.
+  template <class Work>
+  requires std::is_void_v<std::invoke_result_t<Work, const SorelIncomingRequest&>>
+  void registerFunction(std::string name, Work work, std::optional<FunctionInfo> info = {}) {
+    const Handler handler = [work](auto& request) { return work(request), SorelValue(); };
+    registerFunction(std::move(name), handler, std::move(info));
+  }
   void unregisterFunction(std::string_view name);
 
   /// Offers a host pointer to instances of this process as "instance_getCppInterface" + name.

@@ -68,7 +68,7 @@ TEST_F(Sorel, CallsFunctionsAndCarriesTheirErrors) {
   for (const auto& [name, info] : infos) {
     EXPECT_FALSE(info.retval.type.empty()) << name;
   }
-  client.registerFunction("ec_TICK", [](auto&) { return SorelValue(); });
+  client.registerFunction("ec_TICK", [](auto&) {});
   const SorelValue told = Members{{"name", "ec_TICK"}, {"args", std::vector<std::string>{"time", "fields"}}};
   EXPECT_TRUE(client.call<bool>(client.info().instId, "instance_checkFunctionSupport",
                                 {{"functions", std::vector{told}}}));
@@ -82,7 +82,6 @@ TEST_F(Sorel, ServesOtherThreadsUntilTheEnd) {
     instance.registerFunction("report", [&](auto&) {
       EXPECT_TRUE(tasks.isSimulationThread());
       id = instance.info().instId;
-      return SorelValue();
     });
     EXPECT_EQ(errorOf([&] {
                 for (;;) instance.call(instance.info().instId, "report");

@@ -7,10 +7,7 @@
 //                      "component." + getHierarchicalName());
 //     instance->registerFunction(
 //         "beeper_play",
-//         [this](const sorel::SorelIncomingRequest& request) {
-//           start(request.getArg<uint32_t>("ticks"));
-//           return sorel::SorelValue();
-//         },
+//         [this](const sorel::SorelIncomingRequest& request) { start(request.getArg<uint32_t>("ticks")); },
 //         sorel::FunctionInfo{"Plays a tone.", {{"ticks", {"NumberU64", "Its length."}}}});
 //   }
 #pragma once

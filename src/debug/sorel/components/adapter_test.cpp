@@ -145,7 +145,6 @@ TEST_F(ComponentAdapter, StreamsTheTraceFieldsThatAClientWants) {
   std::vector<std::string> heard;
   client.registerFunction("ec_WORKED", [&](auto& request) {
     heard.push_back(printJson(request.template getArg<SorelValue>("fields").words(), JsonFormat::Log));
-    return SorelValue();
   });
   const auto create = [&](std::vector<std::string> fields) {
     return call("eventStream_create",
@@ -167,7 +166,6 @@ TEST_F(ComponentAdapter, SetsBreakpointsAndTellsOfHits) {
   std::string hit;
   client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto& request) {
     hit = printJson(request.template getArg<SorelValue>("fields").words(), JsonFormat::Log);
-    return SorelValue();
   });
   const auto set = [&](const char* type, uint64_t address) {
     return call("breakpoint_set", {{"type", type}, {"address", address}, {"spaceId", 0}});

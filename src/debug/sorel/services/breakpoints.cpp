@@ -49,7 +49,6 @@ SorelInstanceBreakpoint::SorelInstanceBreakpoint(SorelInstance& instance)
     const auto bptId = request.template getArg<uint64_t>("bptId");
     breakpointOf(bptId);
     require(destroy(bptId), "Failed to delete the breakpoint");
-    return SorelValue();
   });
   instance.registerFunction("breakpoint_getList", [this](auto& request) {
     std::vector<BreakpointInfo> infos;

@@ -157,15 +157,12 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
   registerStreamFunction("eventStream_destroy", [this](EventStream& stream, auto&) {
     require(stream.disable(), "Failed to disable event stream");
     destroy(stream.esId);
-    return SorelValue();
   });
   registerStreamFunction("eventStream_enable", [](EventStream& stream, auto&) {
     require(stream.enable(), "Failed to enable event stream");
-    return SorelValue();
   });
   registerStreamFunction("eventStream_disable", [](EventStream& stream, auto&) {
     require(stream.disable(), "Failed to disable event stream");
-    return SorelValue();
   });
   registerStreamFunction("eventStream_getCounter", [](EventStream& stream, auto&) {
     if (!stream.settings.isCounter) fail(E_not_a_counter, "Not a counter");
@@ -175,24 +172,21 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
     require(stream.setRanges(request.template getArg<std::string>("aspect"),
                              request.template getArg<Words>("ranges")),
             "Failed to set ranges for the given aspect");
-    return SorelValue();
   });
   registerStreamFunction("eventStream_setOptions", [](EventStream&, auto& request) {
     if (!request.template getArg<SorelValueMap>("options").empty()) {
       fail(E_not_supported_for_event_source, "Error setting options");
     }
-    return SorelValue();
   });
   // No source keeps a state, buffers its events or knows an action.
   const std::pair<const char*, const char*> unsupported[] = {
       {"eventStream_getState", "Failed to get the current state"},
       {"eventStream_flush", "Failed to flush event stream"}};
   for (const auto& [name, message] : unsupported) {
-    registerStreamFunction(name, [message = message](EventStream&, auto&) -> SorelInstance::Answer {
-      fail(E_not_supported_for_event_source, message);
-    });
+    registerStreamFunction(
+        name, [message = message](EventStream&, auto&) { fail(E_not_supported_for_event_source, message); });
   }
-  registerStreamFunction("eventStream_action", [](EventStream&, auto& request) -> SorelInstance::Answer {
+  registerStreamFunction("eventStream_action", [](EventStream&, auto& request) {
     request.template getArg<BreakpointAction>("action");
     fail(E_not_supported_for_event_source, "Error executing action");
   });
@@ -204,8 +198,9 @@ SorelInstanceEvent::~SorelInstanceEvent() {
   }
 }
 
-void SorelInstanceEvent::registerStreamFunction(const char* name, StreamHandler handler) {
-  instance_.registerFunction(name, [this, handler = std::move(handler)](const SorelIncomingRequest& request) {
+template <class Handler>
+void SorelInstanceEvent::registerStreamFunction(const char* name, Handler handler) {
+  instance_.registerFunction(name, [this, handler](const SorelIncomingRequest& request) {
     const auto esId = request.getArg<uint64_t>("esId");
     const auto stream = esId < streams_.size() ? streams_[esId] : nullptr;
     if (!stream) fail(E_unknown_event_stream_id, "Unknown event stream id");

@@ -176,8 +176,8 @@ class SorelInstanceEvent final : public SorelAddOn {
   void notifyStateChanged();
 
  private:
-  using StreamHandler = std::function<SorelInstance::Answer(EventStream&, const SorelIncomingRequest&)>;
-  void registerStreamFunction(const char* name, StreamHandler handler);
+  template <class Handler>
+  void registerStreamFunction(const char* name, Handler handler);
   SorelValue create(const SorelIncomingRequest& request);
   void destroy(uint64_t esId);
   bool watch(uint64_t receiver);

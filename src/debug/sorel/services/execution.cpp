@@ -17,7 +17,6 @@ SorelInstanceStep::SorelInstanceStep(SorelInstance& instance) : SorelAddOn(insta
   instance.registerFunction("step_setup", [this](auto& request) {
     const auto steps = request.template getArg<uint64_t>("steps");
     perform("Failed to set the remaining step count", setRemainingSteps, steps, unitOf(request));
-    return SorelValue();
   });
   instance.registerFunction("step_getRemainingSteps", [this](auto& request) {
     uint64_t steps = 0;
@@ -35,7 +34,6 @@ SorelInstancePerInstanceExecution::SorelInstancePerInstanceExecution(SorelInstan
     : SorelAddOn(instance) {
   instance.registerFunction("perInstanceExecution_setState", [this](auto& request) {
     perform("Failed to set execution state", setState, request.template getArg<bool>("enable"));
-    return SorelValue();
   });
   instance.registerFunction("perInstanceExecution_getState", [this](auto&) {
     bool enabled = false;
@@ -47,7 +45,6 @@ SorelInstancePerInstanceExecution::SorelInstancePerInstanceExecution(SorelInstan
 SorelInstanceDebuggableState::SorelInstanceDebuggableState(SorelInstance& instance) : SorelAddOn(instance) {
   instance.registerFunction("debuggableState_setRequest", [this](auto& request) {
     perform("Failed to set debuggable-state-request flag", setRequest, request.getArg("request", true));
-    return SorelValue();
   });
   instance.registerFunction("debuggableState_getAcknowledge", [this](auto&) {
     bool acknowledged = false;

@@ -54,17 +54,14 @@ void loadFormat(const std::string& complaint, SorelInstanceEvent& events, const 
 
 SorelInstanceImage::SorelInstanceImage(SorelInstance& instance)
     : SorelAddOn(instance), events_(instance.get<SorelInstanceEvent>()) {
-  instance.registerFunction("image_loadFile", [this](auto& request) { return load(request); });
-  instance.registerFunction("image_loadData", [this](auto& request) { return loadPushed(request); });
+  instance.registerFunction("image_loadFile", [this](auto& request) { load(request); });
+  instance.registerFunction("image_loadData", [this](auto& request) { loadPushed(request); });
   instance.registerFunction("image_getMetaInfoList", [this](auto&) { return SorelValue(loaded_); });
-  instance.registerFunction("image_clearMetaInfoList", [this](auto&) {
-    loaded_.clear();
-    return SorelValue();
-  });
-  instance.registerFunction("image_loadDataPull", [this](auto& request) { return loadPulled(request); });
+  instance.registerFunction("image_clearMetaInfoList", [this](auto&) { loaded_.clear(); });
+  instance.registerFunction("image_loadDataPull", [this](auto& request) { loadPulled(request); });
 }
 
-SorelValue SorelInstanceImage::load(const SorelIncomingRequest& request) {
+void SorelInstanceImage::load(const SorelIncomingRequest& request) {
   const auto path = request.getArg<std::string>("path");
   ImageMetaInfo info = describe(request);
   info.path = path;
@@ -75,18 +72,17 @@ SorelValue SorelInstanceImage::load(const SorelIncomingRequest& request) {
     loadFormat("Failed to load image from file '" + path + "'", events_, loadFile, path);
     loaded_.push_back(info);
   }
-  return {};
 }
 
-SorelValue SorelInstanceImage::loadPushed(const SorelIncomingRequest& request) {
+void SorelInstanceImage::loadPushed(const SorelIncomingRequest& request) {
   const auto data = request.getArg<Words>("data");
   const auto size = request.getArg<uint64_t>("size");
   if (data.size() != wordsFor(size))
     fail(E_data_size_error, "The length of data is always floor((size+7)/8)");
-  return loadWords(request, data, size);
+  loadWords(request, data, size);
 }
 
-SorelValue SorelInstanceImage::loadPulled(const SorelIncomingRequest& request) {
+void SorelInstanceImage::loadPulled(const SorelIncomingRequest& request) {
   const auto tag = request.getArg<uint64_t>("tag");
   const auto pull = [&](uint64_t position, uint64_t size, bool end) {
     Members args{{"tag", tag}, {"position", position}, {"size", size}};
@@ -109,11 +105,10 @@ SorelValue SorelInstanceImage::loadPulled(const SorelIncomingRequest& request) {
   }
   pull(0, 0, true);
   events_.notifyStateChanged();
-  return loadWords(request, data, size);
+  loadWords(request, data, size);
 }
 
-SorelValue SorelInstanceImage::loadWords(const SorelIncomingRequest& request, const Words& words,
-                                         uint64_t size) {
+void SorelInstanceImage::loadWords(const SorelIncomingRequest& request, const Words& words, uint64_t size) {
   ImageMetaInfo info = describe(request);
   request.getOptionalArg("path", info.path);
   const auto data = std::as_bytes(std::span(words)).first(size);
@@ -123,7 +118,6 @@ SorelValue SorelInstanceImage::loadWords(const SorelIncomingRequest& request, co
     loadFormat("Failed to load image from data", events_, loadData, info.path, data);
     loaded_.push_back(info);
   }
-  return {};
 }
 
 /// Through the instance's own memory service. What was written before a failure stays, so it is listed.

@@ -48,10 +48,10 @@ class SorelInstanceImage final : public SorelAddOn {
   std::function<void(const std::string& path, std::span<const std::byte> image)> loadData;
 
  private:
-  SorelValue load(const SorelIncomingRequest& request);
-  SorelValue loadPushed(const SorelIncomingRequest& request);
-  SorelValue loadPulled(const SorelIncomingRequest& request);
-  SorelValue loadWords(const SorelIncomingRequest& request, const Words& words, uint64_t size);
+  void load(const SorelIncomingRequest& request);
+  void loadPushed(const SorelIncomingRequest& request);
+  void loadPulled(const SorelIncomingRequest& request);
+  void loadWords(const SorelIncomingRequest& request, const Words& words, uint64_t size);
   void writeRaw(std::span<const std::byte> data, const ImageMetaInfo& info);
 
   SorelInstanceEvent& events_;

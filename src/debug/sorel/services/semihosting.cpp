@@ -44,13 +44,12 @@ SorelInstanceSemihosting::SorelInstanceSemihosting(SorelInstance& instance)
                 {"FDES", "uint", 8,
                  "File descriptor number used for input. This is usually 1, meaning stdout or 2 meaning stderr. Other values have target instance or target application specific semantics."}}})),
       call_(events_.addEventSource({.name = "SOREL_SEMIHOSTING_CALL", .fieldInfos = kCallFields})) {
-  instance.registerFunction("semihosting_provideInputData",
-                            [this](auto& request) { return provideInput(request); });
+  instance.registerFunction("semihosting_provideInputData", [this](auto& request) { provideInput(request); });
 }
 
 // --- The console ---
 
-SorelValue SorelInstanceSemihosting::provideInput(const SorelIncomingRequest& request) {
+void SorelInstanceSemihosting::provideInput(const SorelIncomingRequest& request) {
   const auto fileDescriptor = request.getArg<uint64_t>("fDes");
   const auto data = request.getArg<Words>("data");
   const auto size = request.getArg<uint64_t>("size");
@@ -60,7 +59,6 @@ SorelValue SorelInstanceSemihosting::provideInput(const SorelIncomingRequest& re
   if (size < 8 * data.size() - 8)
     fail(E_data_size_error, "size parameter is too small for the amount of data provided");
   input_[fileDescriptor].append(reinterpret_cast<const char*>(data.data()), size);
-  return {};
 }
 
 bool SorelInstanceSemihosting::hasInput(uint64_t fileDescriptor) const {
@@ -117,11 +115,9 @@ void SorelInstanceSemihosting::enableExtensions() {
   instance_.registerFunction("semihosting_return", [this](auto& request) {
     extensions_->answer(Extensions::State::Served, "Unprompted semihosting_return() call.");
     extensions_->result = request.template getArg<uint64_t>("retval");
-    return SorelValue();
   });
   instance_.registerFunction("semihosting_notImplemented", [this](auto&) {
     extensions_->answer(Extensions::State::Declined, "Unprompted semihosting_notImplemented() call.");
-    return SorelValue();
   });
 }
 

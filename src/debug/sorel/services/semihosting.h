@@ -56,7 +56,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
     State state_ = State::Idle;
   };
 
-  SorelValue provideInput(const SorelIncomingRequest& request);
+  void provideInput(const SorelIncomingRequest& request);
 
   SorelInstanceEvent& events_;
   SorelEventSource& inputRequest_;

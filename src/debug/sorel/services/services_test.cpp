@@ -22,7 +22,6 @@ TEST_F(Sorel, TellsEvents) {
   client.registerFunction("ec_test", [&](auto& request) {
     heard.push_back(text(request.template getArg<SorelValue>("fields")));
     std::exchange(whileTold, [] {})();
-    return SorelValue();
   });
   const auto fire = [&](uint64_t n, uint64_t pc = kNone) { event.fire(0, pc, {{"N", n}, {"WHY", "x"}}); };
   const auto call = [&](const char* function, Members args) {
@@ -89,10 +88,8 @@ TEST_F(Sorel, TellsWhenTheSimulationStartsStopsOrIsChanged) {
     return E_ok;
   };
   std::string heard;
-  client.registerFunction("ec_test", [&](auto& request) {
-    heard += text(request.template getArg<SorelValue>("fields"));
-    return SorelValue();
-  });
+  client.registerFunction(
+      "ec_test", [&](auto& request) { heard += text(request.template getArg<SorelValue>("fields")); });
   auto& resources = device.get<SorelInstanceResource>();
   resources.beginResourceGroup("All", "");
   resources.addResource("", "R", "").write = [](auto&, auto&) { return E_ok; };
@@ -206,7 +203,6 @@ TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
   std::vector<std::string> heard;
   client.registerFunction("ec_test", [&](auto& request) {
     heard.push_back(text(request.template getArg<SorelValue>("fields")));
-    return SorelValue();
   });
   EXPECT_EQ(errorOf([&] {
               streamOf(device, "CHANGE", {{"fields", std::vector<std::string>{"OTHER"}}});
@@ -353,7 +349,6 @@ TEST_F(Sorel, HandsOutInputByLinesAndOffersCallsToEachClient) {
   client.registerFunction("ec_test", [&](auto&) {
     const bool first = ++offers == 1;
     client.call(id, first ? "semihosting_notImplemented" : "semihosting_return", {{"retval", 7}});
-    return SorelValue();
   });
   for (int i = 0; i < 3; ++i) streamOf(device, "SOREL_SEMIHOSTING_CALL_EXTENSION", {{"syncEc", true}});
   EXPECT_EQ(semihosting.semihostingCall(1, 2), 7u);

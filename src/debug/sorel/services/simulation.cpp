@@ -52,7 +52,8 @@ constexpr Phase kPhases[] =
 
 }  // namespace
 
-void GlobalFunctions::offer(const std::string& name, SorelInstance::Handler handler) {
+template <class Handler>
+void GlobalFunctions::offer(const std::string& name, Handler handler) {
   instance_.registerFunction(name, std::move(handler));
   instance_.call(0, "instance_registerProxyFunction", {{"name", name}});
 }
@@ -81,14 +82,8 @@ SorelInstanceSimulationTime::SorelInstanceSimulationTime(SorelInstance& instance
                {"INST_ID", "uint", 8,
                 "The instance id which originally caused the simulation time event. Optional."}}})) {
   GlobalFunctions functions(instance);
-  functions.offer("simulationTime_run", [this](auto&) {
-    perform("Failed to run simulation time", run);
-    return SorelValue();
-  });
-  functions.offer("simulationTime_stop", [this](auto&) {
-    perform("Failed to stop simulation time", stop);
-    return SorelValue();
-  });
+  functions.offer("simulationTime_run", [this](auto&) { perform("Failed to run simulation time", run); });
+  functions.offer("simulationTime_stop", [this](auto&) { perform("Failed to stop simulation time", stop); });
   functions.offer("simulationTime_get", [this](auto&) {
     SimulationTimeObject time;
     perform("Failed to get simulation time", get, time);
@@ -117,14 +112,12 @@ SorelInstanceSimulation::SorelInstanceSimulation(SorelInstance& instance)
   functions_.offer("simulation_getInstantiationParameterInfo",
                    [this](auto& request) { return listParameters(request); });
   functions_.offer("simulation_setInstantiationParameterValues",
-                   [this](auto& request) { return setParameters(request); });
+                   [this](auto& request) { setParameters(request); });
   functions_.offer("simulation_instantiate", [](auto&) {  // the engine does it by itself
     return SorelValue(Members{{"success", false}, {"errors", std::vector<SorelValue>()}});
   });
-  functions_.offer("simulation_requestShutdown", [this](auto&) {
-    perform("Failed to request shutdown.", requestShutdown);
-    return SorelValue();
-  });
+  functions_.offer("simulation_requestShutdown",
+                   [this](auto&) { perform("Failed to request shutdown.", requestShutdown); });
   functions_.offer("simulation_waitForInstantiation", [this](auto& request) -> SorelInstance::Answer {
     if (instantiated_) return SorelValue();
     if (request.requestId != 0) waiting_.push_back(request.requestId);
@@ -145,7 +138,7 @@ SorelValue SorelInstanceSimulation::listParameters(const SorelIncomingRequest& r
   return chosen;
 }
 
-SorelValue SorelInstanceSimulation::setParameters(const SorelIncomingRequest& request) {
+void SorelInstanceSimulation::setParameters(const SorelIncomingRequest& request) {
   std::optional<SorelErrorException> firstFailure;
   for (const auto& value : request.getArg<std::vector<InstantiationParameterValue>>("data")) {
     const int32_t code =
@@ -155,7 +148,6 @@ SorelValue SorelInstanceSimulation::setParameters(const SorelIncomingRequest& re
     firstFailure->setName(value.name);
   }
   if (firstFailure) throw *firstFailure;
-  return {};
 }
 
 void SorelInstanceSimulation::enterInstantiatedState() {
@@ -166,7 +158,6 @@ void SorelInstanceSimulation::enterInstantiatedState() {
   parameters_.reset();
   functions_.offer("simulation_reset", [this](auto& request) {
     perform("Failed to reset simulation.", reset, request.getArg("allowPartialReset", false));
-    return SorelValue();
   });
 }
 
@@ -183,11 +174,9 @@ void SorelInstanceSimulation::notifySimPhase(uint64_t time, uint32_t phase) {
 SorelInstanceCheckpoint::SorelInstanceCheckpoint(SorelInstance& instance) : SorelAddOn(instance) {
   instance.registerFunction("checkpoint_save", [this](auto& request) {
     perform("Failed to save checkpoint", save, request.template getArg<std::string>("checkpointDir"));
-    return SorelValue();
   });
   instance.registerFunction("checkpoint_restore", [this](auto& request) {
     perform("Failed to restore checkpoint", restore, request.template getArg<std::string>("checkpointDir"));
-    return SorelValue();
   });
 }
 

@@ -15,7 +15,8 @@ namespace sorel {
 class GlobalFunctions {
  public:
   explicit GlobalFunctions(SorelInstance& instance) : instance_(instance) {}
-  void offer(const std::string& name, SorelInstance::Handler handler);
+  template <class Handler>
+  void offer(const std::string& name, Handler handler);
   void withdraw(const std::string& name);
 
  private:
@@ -59,7 +60,7 @@ class SorelInstanceSimulation final : public SorelAddOn {
 
  private:
   SorelValue listParameters(const SorelIncomingRequest& request);
-  SorelValue setParameters(const SorelIncomingRequest& request);
+  void setParameters(const SorelIncomingRequest& request);
 
   GlobalFunctions functions_;
   std::vector<SorelEventSource*> phases_;

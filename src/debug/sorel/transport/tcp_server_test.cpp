@@ -157,10 +157,7 @@ TEST_F(SorelServer, AnswersClientsThatHaveSaidAll) {
 
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
-  client.registerFunction("change", [&](auto&) {
-    event.fire(0, kNone, {});
-    return SorelValue();
-  });
+  client.registerFunction("change", [&](auto&) { event.fire(0, kNone, {}); });
   std::thread remote([&] {
     kt::SocketTestClient raw(port);
     listen(raw, "true");
