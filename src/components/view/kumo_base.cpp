@@ -417,6 +417,16 @@ KUMOReturn_t KUMOBase::memWriteDirect(const KUMOFullAddress_t& startAddress, uin
   return unitsToWrite ? changed(status, RefreshMemory) : status;
 }
 
+KUMOReturn_t SKUMO::KUMOMemRead(const KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
+                                uint8_t* data, uint32_t* actual, bool doSideEffects) {
+  return static_cast<KUMOBase&>(view_).memReadDirect(start, units, unitSize, data, actual, doSideEffects);
+}
+
+KUMOReturn_t SKUMO::KUMOMemWrite(const KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
+                                 const uint8_t* data, uint32_t* actual, bool doSideEffects) {
+  return static_cast<KUMOBase&>(view_).memWriteDirect(start, units, unitSize, data, actual, doSideEffects);
+}
+
 KUMOReturn_t KUMOBase::KUMOMemRead(const KUMOFullAddress_t& startAddress, uint32_t unitsToRead,
                                    uint32_t unitSizeInBytes, uint8_t* data, uint32_t* actualNumOfUnitsRead,
                                    bool doSideEffects) {
