@@ -11,7 +11,7 @@ namespace {
 //
 //   NAME | DESCRIPTION          an asterisk before the name marks functions of the whole simulation
 //     NAME TYPE | DESCRIPTION   an argument; '?' behind the type if it is optional, then perhaps "= DEFAULT"
-//     -> TYPE | DESCRIPTION     the result
+//     -> TYPE | DESCRIPTION     the result, if there is one
 //     ! ERROR ERROR...          what it can fail with
 //
 // Every function also has the argument "instId".
@@ -37,11 +37,9 @@ instance_getFunctionInfo | Gets the descriptions of an instance's functions. Ins
 instance_registerProxyFunction | Internal infrastructure function: offers another instance's function on this one. Clients never need to call this.
   name String | Name of the function on both instances.
   targetInstId NumberU64? | The instance that implements the function. Default: the caller.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_function_name E_function_already_registered
 instance_unregisterProxyFunction | Internal infrastructure function: withdraws a proxy function. Clients never need to call this.
   name String | Name of the function.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_function_name
 
 instanceRegistry_registerInstance | Registers a new instance in the global instance registry and assigns an instance id ('instId') to it.
@@ -53,7 +51,6 @@ instanceRegistry_registerInstance | Registers a new instance in the global insta
   ! E_invalid_instName E_instance_already_registered
 instanceRegistry_unregisterInstance | Unregisters an instance from the instance registry.
   aInstId NumberU64 | The instance to unregister, one of the caller's own. It isn't called 'instId' because the call is addressed to the registry.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unsupported_argument_value
 instanceRegistry_getList | Gets a list of all instances, optionally filtered by a specific prefix.
   prefix String? | Matches whole levels of the name. An empty or missing prefix returns all instances.
@@ -69,7 +66,6 @@ instanceRegistry_getInstanceInfoByName | Gets the instance Id for a named instan
 perInstanceExecution_setStateAll | Updates the execution state of all instances in the system that support per-instance execution control. This is a convenience function, calling perInstanceExecution_setState() on all instances in the system that support it.
   enable Boolean | State of the instances in the set. All others get the opposite.
   instanceSet NumberU64[] | Instance ids; may be empty.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id
 perInstanceExecution_getStateAll | Gets the execution state of all instances in the system that support per-instance execution control. This is a convenience function, calling perInstanceExecution_getState() on all instances in the system that support it.
   -> Object | 'enabledSet' and 'disabledSet', lists of instance ids.
@@ -79,7 +75,6 @@ tcpServer_start | Starts the Sorel server listening on a port in the range [minP
   -> NumberU64 | The port.
   ! E_server_already_running E_data_size_error
 tcpServer_stop | Stops the running Sorel server. Any instances connected using TCP are automatically unregistered in the process.
-  -> Null | Function has no return value.
   ! E_server_not_running
 tcpServer_getPort | Gets the TCP port number that the Sorel server is listening on.
   -> NumberU64 | The port.
@@ -91,12 +86,10 @@ plugin_load | Loads a plug-in library.
 service_connect | Connects to a local or remote Sorel service server.
   hostname String | Host of the server.
   port NumberU64 | Port of the server.
-  -> Null | Function has no return value.
   ! E_already_connected E_unknown_hostname E_socket_error E_not_compatible E_connection_refused E_timeout
 service_disconnect | Disconnects from an already connected Sorel service server.
   hostname String | Host of the server.
   port NumberU64 | Port of the server.
-  -> Null | Function has no return value.
   ! E_socket_error E_not_connected
 
 event_getEventSources | Gets the event sources of an instance.
@@ -112,7 +105,6 @@ ec_ | Is told of an event.
   time NumberU64 | Simulation time timestamp of the event.
   sInstId NumberU64 | Source instId: Instance which generated and sent this event.
   syncEc Boolean? | Synchronous callback behaviour.
-  -> Null | Function has no return value.
 eventStream_create | Subscribes to an event source: each event calls a function of the receiving instance. A counter stream counts events and calls only as counterMode says.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   evSrcId NumberU64 | The event source.
@@ -131,17 +123,14 @@ eventStream_create | Subscribes to an event source: each event calls a function 
 eventStream_destroy | Ends a subscription.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_error_destroying_event_stream
 eventStream_enable | Enables an event stream. Enabling an enabled one does nothing.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_error_enabling_event_stream
 eventStream_disable | Disables an event stream. Disabling a disabled one does nothing.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_error_disabling_event_stream
 eventStream_getCounter | Gets the value of a counter stream.
   esId NumberU64 | Event stream id.
@@ -151,7 +140,6 @@ eventStream_setTraceRanges | Lets only events pass for which (start & mask) <= (
   aspect String | The value to check: ':pc' for the program counter, or the name of a field.
   esId NumberU64 | Event stream id.
   ranges NumberU64[] | Triples of start, end and mask. An empty list lets all events pass.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
 eventStream_getState | Gets the current state of what the event source reports changes of.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
@@ -161,19 +149,16 @@ eventStream_getState | Gets the current state of what the event source reports c
 eventStream_flush | Sends buffered events.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
 eventStream_setOptions | Changes options of an event stream.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
   options Map[String]Value | Options of the event source.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
 eventStream_action | Executes the action of a breakpoint.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
   action BreakpointAction | The action.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
 
 memory_getMemorySpaces | Gets the memory spaces of an instance.
@@ -229,7 +214,6 @@ breakpoint_set | Sets and adds a breakpoint on a specific instance.
   ! E_unknown_instance_id E_unsupported_argument_combination E_invalid_rwMode E_invalid_breakpoint_condition E_error_setting_breakpoint
 breakpoint_delete | Deletes the specified breakpoint.
   bptId NumberU64 | Breakpoint id.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_breakpoint_id E_error_deleting_breakpoint
 breakpoint_getList | Gets information about one or all breakpoints that have been set.
   bptId NumberU64? | Return only this breakpoint.
@@ -268,7 +252,6 @@ image_loadFile | Loads an image from a file. Loading an image might cause some s
   path String | Path of the image file to load. It can be absolute or relative to the current working directory. This path must be on a filesystem that is accessible to the callee, but is not necessarily accessible to the client that calls the function.\nMultiple image file formats are usually supported. The image file format is auto-detected, based on the content of the file. If the image format is unknown, E_unknown_image_format is returned. If the image format is known but the image could not be loaded because of unsupported content or a malformatted image, E_image_format_error is returned. The instance property 'loadfileExtension' provides a hint to clients about which filename extensions are supported.
   rawAddr NumberU64? | If specified, treat the file content as a contiguous chunk of data, ignoring any format signature, and load it to rawAddr and rawSpaceId. A format-specific loader, for example an ELF loader, is not used to load the data, even if it has a valid format signature. If not specified, the file is loaded according to its format signature, see 'path'.
   rawSpaceId NumberU64? | Memory space id to load raw data into. This must be present iff rawAddr is present, otherwise E_unknown_memory_space_id is returned.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_image_format E_image_format_error E_error_opening_file E_io_error E_unknown_memory_space_id
 image_loadData | Loads an image from a data buffer. Loading an image might cause some state to be modified, for example the start address in the PC register, or the symbol table. This function is semantically equivalent to image_loadFile() except that this function does not open a file. Instead, it expects the image contents as an argument.
   data NumberU64[] | Image data to be pushed into the target instance. If rawAddr is not specified, this byte sequence is the complete image, for example a complete ELF file. The bytes are stored in little-endian format in the NumberU64 values. The last element in the array can contain 1-8 valid bytes. Unused bytes must be set to 0 by the callee. The length of this array is floor((size+7)/8), else E_data_size_error is returned.\nOnly the first 'size' bytes in 'data' are interpreted. The remaining 0-7 unused bytes are ignored. A non-raw image file, for example an ELF file, cannot be pushed into the target in multiple chunks using this function. Use image_loadDataPull() instead to achieve a chunked read of huge ELF files. Multiple ELF files can, of course, be loaded by calling image_loadData() multiple times.
@@ -276,20 +259,17 @@ image_loadData | Loads an image from a data buffer. Loading an image might cause
   rawAddr NumberU64? | If specified, treat the data as a contiguous chunk that starts at byte position 0 and load it to rawAddr and rawSpaceId. A format-specific loader, for example an ELF loader, is not used to load the data, even if it has a valid format signature. If not specified, the data is loaded according to its format signature, see the 'path' argument to image_loadFile().
   rawSpaceId NumberU64? | Memory space id to load raw data into. This must be present iff rawAddr is present, otherwise E_unknown_memory_space_id is returned.
   size NumberU64 | Exact size of the image. The size of the data array is insufficient as it has a granularity of 8 bytes. The length of the data array is floor((pushDataSize+7)/8), else E_data_size_error is returned.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_image_format E_image_format_error E_unsupported_argument_name E_data_size_error
 image_getMetaInfoList | Gets image filenames and other meta information as loaded by the client using image_loadData(), or by the target instance using image_loadFile(), since the list of meta information was last reset using image_clearMetaInfoList().
   -> ImageMetaInfo[] | List of image meta information records of images loaded since the last call to image_clearMetaInfoList().
   ! E_unknown_instance_id
 image_clearMetaInfoList | Clears the list of meta information for the loaded images in the target instance.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id
 image_loadDataPull | Loads an image from a data buffer. Loading an image might cause some state to be modified, for example the start address in the PC register, or the symbol table. This function is semantically equivalent to image_loadData() except that the image data is not provided as an argument. Instead, the target instance pulls the image data from the client by calling the callback function image_loadDataRead().
   path String? | Hint to the target instance about the original client-side filename. The target instance must not use this filename to open a file. The path only makes sense on the client's host. It might still be useful to show this path to the user, with a note that this is a path on the client side.
   rawAddr NumberU64? | If specified, treat the data as a contiguous chunk that starts at byte position 0 and load it to rawAddr and rawSpaceId. A format-specific loader, for example an ELF loader, is not used to load the data, even if it has a valid format signature. If not specified, the data is loaded according to its format signature, see the 'path' argument to image_loadFile().
   rawSpaceId NumberU64? | Memory space id to load raw data into. This must be present iff rawAddr is present, otherwise E_unknown_memory_space_id is returned.
   tag NumberU64 | Opaque tag provided by the caller which is passed back to the callback function image_loadDataRead() so the caller can match the callbacks to the correct call, like a stream id. The instance id of the caller is in the top 32 bits of the request "id" (for all function calls).
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_image_format E_image_format_error E_unsupported_argument_name E_data_size_error E_operation_interrupted
 image_loadDataRead | Reads and returns a chunk of data. This is the callback function of image_loadDataPull().
   instId NumberU64 | Opaque number uniquely identifying the target instance. This is the instance id of the caller of image_loadDataPull().
@@ -305,21 +285,17 @@ semihosting_provideInputData | Feeds user input as a sequence of bytes into the 
   data NumberU64[] | Characters (bytes) to be provided to the file descriptor 'fDes' as input data. This must not be empty. The encoding is 8 bytes per array element. The first byte is in the lowest bits (little-endian). The last element contains 1-8 bytes in the lowest bits.
   fDes NumberU64 | File descriptor number used for input. This is usually 0, meaning stdin. This value should be passed to the semihosting_provideInputData() function when passing data.
   size NumberU64 | Number of bytes in 'data'.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unknown_file_descriptor E_data_size_error
 semihosting_return | Returns a value from a semihosting override function. This function must be called from within the event callback of the SOREL_SEMIHOSTING_CALL_EXTENSION event, before returning from the callback. It must not be called from any other event callback. If called from outside of an SOREL_SEMIHOSTING_CALL_EXTENSION event, E_invalid_context is returned.
   instId NumberU64 | Opaque number uniquely identifying the target instance to which the return value should be sent. This must be the instId argument of the current ec_FOO() callback.
   retval NumberU64 | Return value of the function being called. The semantics depend on the function being called.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_invalid_context
 semihosting_notImplemented | If a client has registered the SOREL_SEMIHOSTING_CALL_EXTENSION event source but only wants to override a subset of the semihosting functions, it can call semihosting_notImplemented() from within the ec_FOO() callback function for SOREL_SEMIHOSTING_CALL_EXTENSION. This indicates that the function was not yet executed and that it should be handled by another client or by the original built-in function. This function is called in the same context as, and instead of, semihosting_return().
   instId NumberU64 | Opaque number uniquely identifying the target instance. This must be the instId argument of the current ec_FOO() callback.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_invalid_context
 
 debuggableState_setRequest | Sets or clears the debuggable-state-request flag in a specific instance. This flag is changed only by this function, and does not change spontaneously.
   request Boolean? = true | If missing or true, set the debuggable-state-request flag, that is, request to go into a debuggable state. If present and false, clear the debuggable-state-request flag, that is, resume normal execution. Default is true.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id
 debuggableState_getAcknowledge | Queries the debuggable-state-acknowledge flag of an instance.
   -> Boolean | Returns true iff the instance is in a debuggable state, else false.
@@ -350,7 +326,6 @@ disassembler_disassembleOpcode | Retrieves the disassembly for an individual opc
 
 perInstanceExecution_setState | Sets the current per-instance execution state of a specific instance.
   enable Boolean | Iff True, enable execution of instructions or processing of work items.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id
 perInstanceExecution_getState | Gets the current per-instance execution state of a specific instance.
   -> Object | Object containing one member, 'enable' (Boolean), which is True iff execution is enabled in this instance.
@@ -359,7 +334,6 @@ perInstanceExecution_getState | Gets the current per-instance execution state of
 step_setup | Sets the 'remaining steps' counter to N steps for a specified instance. Steps are measured in the specified 'units'.
   steps NumberU64 | Number of steps to perform before stopping the simulation time. This overwrites the previous 'remaining steps' counter of the instance. A value of zero cancels a currently running stepping operation. Note: To run the simulation time, simulationTime_run() must be called after calling this function.
   unit String | Unit for steps. Must be one of:\n - "instruction": A step is one executed instruction. Typically, all core models support this unit.\n - "cycle": A step is one cycle. Not all core models support this unit.
-  -> Null | Function has no return value.
   ! E_unknown_instance_id E_unit_not_supported
 step_getRemainingSteps | Queries the current 'remaining steps' counter value of an instance. A value of zero means that the instance is not stepping, but is running freely.
   unit String | Unit of the return value. See unit argument of step_setup().
@@ -387,17 +361,13 @@ table_write | Writes individual fields in individual table records. The semantic
 
 checkpoint_save | Saves the state of this instance alone. A checkpoint of the board takes all instances that have this function; they can share the directory.
   checkpointDir String | A directory on the machine where the target instance runs.
-  -> Null | Function has no return value.
   ! E_error_saving_checkpoint
 checkpoint_restore | Restores the state of this instance alone. Devices without this function go on with what they were doing. That suits a step back in a run; to start anew from a checkpoint, reset the simulation once, before the first one restores.
   checkpointDir String | A directory on the machine where the target instance runs.
-  -> Null | Function has no return value.
   ! E_error_restoring_checkpoint
 
 *simulationTime_run | Requests to resume the progress of simulation time soon. If simulation time is already running, this function is silently ignored.
-  -> Null | Function has no return value.
 *simulationTime_stop | Requests to stop the progress of simulation time soon. If simulation time is already stopped, this function is silently ignored.
-  -> Null | Function has no return value.
 *simulationTime_get | Gets the current simulation time in ticks and the run/stop state.
   -> SimulationTimeObject | Object containing the current simulation time in ticks, the tick resolution, and the run/stop state.
 *simulation_getInstantiationParameterInfo | Gets the meta information of all instantiation parameters of a not-yet-instantiated simulation.
@@ -405,17 +375,13 @@ checkpoint_restore | Restores the state of this instance alone. Devices without 
   -> ResourceInfo[] | The parameters. They have no 'rscId'; 'name' is "<instance_path>.<parameter_name>".
 *simulation_setInstantiationParameterValues | Sets the instantiation parameter values. They are used for all init-time and run-time parameters at instantiation.
   data InstantiationParameterValue[] | List of instantiation parameter values.
-  -> Null | Function has no return value.
   ! E_unknown_parameter_name E_type_mismatch
 *simulation_instantiate | Pre-instantiation clients use this function to instantiate the simulation. It implicitly uses the parameter state that was set up by simulation_setInstantiationParameterValues().
   -> InstantiationResult | Errors and warnings of the instantiation, such as invalid parameter values.
 *simulation_requestShutdown | Requests that the simulation destroys itself cleanly. The shutdown might be delayed and is likely to happen after this function returns. Receiving a response to this function call does not mark any special event and does not mean the simulation has been shut down.
-  -> Null | Function has no return value.
 *simulation_waitForInstantiation | Answers once the simulation is instantiated and all components are initialised; at once if that is already so.
-  -> Null | Function has no return value.
 *simulation_reset | Resets the simulation to the state just after instantiation. Simulation time is not resumed.
   allowPartialReset Boolean? | Accept a partial reset where a full one is not supported.
-  -> Null | Function has no return value.
   ! E_full_reset_not_supported E_simulation_running
 )";
 
@@ -432,6 +398,7 @@ std::map<std::string, FunctionInfo, std::less<>> parseFunctions() {
       const bool isGlobal = head.starts_with('*');
       info = &infos[std::string(head.substr(isGlobal))];
       info->description = text;
+      info->retval = {.type = "Null", .description = "Function has no return value."};
       info->args["instId"] = {
           .type = "NumberU64",
           .description =
