@@ -130,7 +130,8 @@ class GenericPlugin : public QTR::v1::PluginInstance {
     const std::unique_ptr<GenericPlugin> self(this);
     subscriptions_.clear();
     if (failure_) std::rethrow_exception(failure_);
-    if (isAttached_) simulationEnded();
+    // One that takes the last phase itself isn't attached.
+    if (isAttached_ || IsPhaseSupported(QTR::PluginPhase::RegisterInstances)) simulationEnded();
   }
 
   std::string name_;

@@ -33,8 +33,9 @@ struct Faulty final : kt::GenericPlugin {
     failAt("attachment");
     failAt("end");
   }
+  /// It hears of its end whether it was attached or has taken the last phase itself.
   bool IsPhaseSupported(QTR::PluginPhase phase) override {
-    return phase != QTR::PluginPhase::RegisterInstances;
+    return phase != QTR::PluginPhase::RegisterInstances || failsAt("end");
   }
   eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface* simulation,
                                                QTR::PluginPhase phase) override {
