@@ -273,8 +273,14 @@ uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepte
   sockaddr_in address{};
   socklen_t size = sizeof address;
   getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  listener_ = socket.get();
   add(std::make_shared<Listener>(*this, std::move(socket), std::move(accepted)));
   return ntohs(address.sin_port);
+}
+
+bool SocketLoop::hasCaller() const {
+  pollfd listener{listener_, POLLIN, 0};
+  return poll(&listener, 1, 0) > 0;
 }
 
 void SocketLoop::post(Task task) {

@@ -109,6 +109,8 @@ class SocketLoop {
   /// Listens on one port (any free one for 0) of an IPv4 address of this host, or of all for 0. `accepted`
   /// decides what becomes of a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
+  /// Whether somebody waits to be accepted, where it listened last. Any thread may ask.
+  bool hasCaller() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
   /// Returns when the loop has served all that its sockets hold by now, and then run the task. Not for its
@@ -137,6 +139,8 @@ class SocketLoop {
   std::multimap<Clock::time_point, Task> timers_;
   Clock::time_point heard_;  // all that came until then, and only then run the timers that are due
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
+
+  std::atomic<int> listener_ = -1;
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

@@ -69,7 +69,7 @@ void SocketIO::enableFlowControl() {
 }
 
 void SocketIO::bringInput() {
-  if (!connected_) return;
+  if (!connected_ && !loop_.hasCaller()) return;
   loop_.catchUp([this] {
     if (client_) client_->receiveAll();
   });

@@ -87,6 +87,15 @@ TEST(SocketIO, keepsItsOutputFromThoseWhoOnlyLookWhetherItListens) {
   EXPECT_EQ(client.receive(7), "login: ");
 }
 
+TEST(SocketIO, hearsWhoHasJustComeBeforeTheSimulationGoesOn) {
+  SocketIO line(raw);
+  line.loop().post([] { std::this_thread::sleep_for(50ms); });  // a busy host
+  SocketTestClient client(line.getPort());
+  client.send("A");
+  line.bringInput();
+  EXPECT_EQ(line.receive(), 'A');
+}
+
 TEST(SocketIO, tellsTheEndToThoseWhoComeJustBefore) {
   for (int i = 0; i < 20; ++i) {
     std::optional<SocketIO> line(raw);
