@@ -1,6 +1,7 @@
 """Tests of a program on the board, here of firmware/demo.c, to copy with sorel_client.py. pytest runs them, too.
 Copies find the simulator with BUILD=FOLDER/build/release in the environment."""
 import atexit
+import functools
 import os
 import re
 import socket
@@ -45,17 +46,24 @@ class Board:
         with self.process:  # up to its end
             self.printed.extend(self.process.stdout)
 
-    def run(self, cycles=0):
+    def run(self, cycles=None):
         """Lets the program run for so many cycles of 40 ns, or on and on."""
-        self.sorel.call(CPU, "step_setup", steps=cycles, unit="cycle")
+        while self.sorel.call(0, "simulationTime_get")["running"]:  # on and on until now
+            self.sorel.call(0, "simulationTime_stop")
+        if cycles == 0:
+            return
+        self.sorel.call(CPU, "step_setup", steps=cycles or 0, unit="cycle")
         self.sorel.call(0, "simulationTime_run")
         while cycles and self.sorel.call(0, "simulationTime_get")["running"]:
             pass
 
+    @functools.cached_property
+    def symbols(self):
+        return subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
+
     def variable(self, name):
         """The value of a global variable of 32 bits. There has to be exactly one of the name."""
-        symbols = subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
-        [address] = re.findall(rf"^(\w+) . {name}$", symbols, re.MULTILINE)
+        [address] = re.findall(rf"^(\w+) . {name}$", self.symbols, re.MULTILINE)
         return self.sorel.call(CPU, "memory_read", spaceId=0, address=int(address, 16), byteWidth=4,
                                count=1)["data"][0]
 
