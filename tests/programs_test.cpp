@@ -212,4 +212,12 @@ TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   EXPECT_NE(twice.find("hello.c or hello.cpp"), std::string::npos) << twice;
 }
 
+/// make had nothing to do, and the earlier program ran on.
+TEST(Programs, AreBuiltAnewWhenTheirFileIsRenamed) {
+  const kt::TestFolder folder;
+  const std::string copy = copyFirmwareTo(folder), make = "make -s -C " + copy;
+  ASSERT_EQ(std::system((make + " && mv " + copy + "/hello.c " + copy + "/hello.cpp").c_str()), 0);
+  EXPECT_NE(std::system((make + " --question").c_str()), 0);
+}
+
 }  // namespace
