@@ -216,7 +216,7 @@ TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
 TEST(Programs, AreBuiltAnewWhenTheirFileIsRenamed) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder), make = "make -s -C " + copy;
-  ASSERT_EQ(std::system((make + " && mv " + copy + "/hello.c " + copy + "/hello.cpp").c_str()), 0);
+  ASSERT_EQ(std::system((make + " && mv " + copy + "/hello.c " + copy + "/hello.cc").c_str()), 0);
   EXPECT_NE(std::system((make + " --question").c_str()), 0);
 }
 
