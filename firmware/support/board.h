@@ -164,8 +164,9 @@ static inline void enable_interrupt(int line) {
 #define INTERRUPTS_ON (1u << 3)
 
 // Begin every interrupt handler with this. Exceptions enter it, too, and would do so again and again: this
-// sends them to report_trap(), which ends the program. A call would make the handler save all registers.
-static inline void report_exceptions(void) {
+// sends them to report_trap(), which ends the program. A call would make the handler save all registers, and
+// report_trap() would name it as the last one.
+__attribute__((always_inline)) static inline void report_exceptions(void) {
   if (!(READ_CSR(mcause) >> 31)) __asm__ volatile("tail report_trap");
 }
 

@@ -52,14 +52,16 @@ __attribute__((weak, alias("report_trap"))) void trap(void);
 /// This works without either.
 __attribute__((naked, aligned(4))) void report_trap(void) {
   __asm__(
+      "mv a0, ra\n"
       "la sp, __stack\n"
       "tail print_trap");
 }
 
-__attribute__((used)) static void print_trap(void) {
+/// The last call tells who gave a library's function a bad pointer, or called a null one.
+__attribute__((used)) static void print_trap(uintptr_t return_address) {
   char text[80];
-  snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx\n", READ_CSR(mcause), READ_CSR(mepc),
-           READ_CSR(mtval));
+  snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx, last call at %#lx\n", READ_CSR(mcause),
+           READ_CSR(mepc), READ_CSR(mtval), (unsigned long)return_address - 2);
   sys_semihost_write0(text);
   _Exit(1);
 }
