@@ -1,5 +1,5 @@
 """Runs a program to its end, or that of a --timelimit, and tells which lines of a source file never ran.
-Start the simulation first:
+Those that the compiler has optimized away aren't among them: make OPTIMIZE=-O0 keeps them. Start the simulation first:
 
   ./run --sorel-server -p build/release/firmware/power.elf
   python3 tests/coverage.py 7100 build/release/firmware/power.elf power.c"""
