@@ -61,10 +61,14 @@ class Board:
     def symbols(self):
         return subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
 
-    def variable(self, name):
-        """The value of a global variable of 32 bits. There has to be exactly one of the name."""
+    def address(self, name):
+        """The address of a function or global variable. There must be exactly one with this name."""
         [address] = re.findall(rf"^(\w+) . {name}$", self.symbols, re.MULTILINE)
-        return self.sorel.call(CPU, "memory_read", spaceId=0, address=int(address, 16), byteWidth=4,
+        return int(address, 16)
+
+    def variable(self, name):
+        """The value of a global variable of 32 bits."""
+        return self.sorel.call(CPU, "memory_read", spaceId=0, address=self.address(name), byteWidth=4,
                                count=1)["data"][0]
 
     def end(self):
