@@ -1,7 +1,7 @@
 // An example to copy: a profile. It says where the program has run most of its instructions.
 //
 //   kalu2 --plugin ./profile.so program.elf
-//   riscv64-unknown-elf-addr2line -ifCe program.elf ADDRESS...
+//   riscv64-unknown-elf-addr2line -apifCe program.elf ADDRESS...
 #include <algorithm>
 #include <iostream>
 #include <map>
