@@ -95,6 +95,8 @@ TEST(KALU2_TouchScreen, TellsWhereThePenIs) {
   isDown = false;
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x02u);
   isDown = true;
+  wires.writeRegister(0x41, 0x83);
+  EXPECT_EQ(wires.readRegister(0x41, 1), 0x83u) << "it isn't always an address";
   constexpr struct {
     uint8_t mode;
     int bytes;

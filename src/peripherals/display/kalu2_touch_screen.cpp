@@ -38,7 +38,7 @@ void KALU2_TouchScreen::onBuilt() {
 void KALU2_TouchScreen::onReset(int) {
   lastCleared_ = 0;
   lines_ = kClock | kData;
-  listen(false);
+  listen();
 }
 
 // ---- The two wires
@@ -60,15 +60,15 @@ void KALU2_TouchScreen::drive(uint32_t lines) {
   } else if (changed & kClock) {
     holdsData_ = !nextBit();
   } else if ((changed & kData) && (lines & kClock)) {  // the start or the end of a transfer
-    listen(!(lines & kData));
+    listen();
   }
 }
 
-void KALU2_TouchScreen::listen(bool hasStarted) {
+void KALU2_TouchScreen::listen() {
   clocks_ = 0;
   sent_ = kReleased;
   holdsData_ = false;
-  hasStarted_ = hasStarted;
+  transfer_ = Transfer::Address;
 }
 
 /// What the controller puts on the data line when the clock has fallen.
@@ -80,36 +80,31 @@ bool KALU2_TouchScreen::nextBit() {
 
 /// Whether the controller acknowledges the byte.
 bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
-  // A start begins anew: a transfer that was broken off, by a reset perhaps, mustn't spoil the next one.
-  if (std::exchange(hasStarted_, false) && byte != kReadAddress) transfer_ = Transfer::None;
-  switch (transfer_) {
-    case Transfer::None:
-      if (byte != kWriteAddress) return false;
-      transfer_ = Transfer::Index;
+  switch (std::exchange(transfer_, Transfer::None)) {
+    case Transfer::Address:
+      if (byte == kWriteAddress) transfer_ = Transfer::Index;
+      if (byte != kReadAddress) return byte == kWriteAddress;
+      reading_ = readRegister();
+      sendByte();
       return true;
     case Transfer::Index:
       index_ = byte;
       transfer_ = Transfer::Data;
       return true;
     case Transfer::Data:
-      if (byte == kReadAddress) {
-        transfer_ = Transfer::Reading;
-        reading_ = readRegister();
-        sendByte();
-      } else {
-        writeRegister(byte);
-        transfer_ = Transfer::None;
-      }
+      writeRegister(byte);
       return true;
     case Transfer::Reading:
       sendByte();
+      return false;  // the target does, or wants no more
+    default:
+      return false;
   }
-  return false;  // the target does, or wants no more
 }
 
 void KALU2_TouchScreen::sendByte() {
   sent_ = static_cast<uint8_t>(reading_.value >> 8 * --reading_.bytes);
-  if (reading_.bytes == 0) transfer_ = Transfer::None;
+  if (reading_.bytes) transfer_ = Transfer::Reading;
 }
 
 // ---- The touch controller

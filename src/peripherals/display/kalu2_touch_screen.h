@@ -14,7 +14,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
  private:
   static constexpr uint32_t kClock = 1, kData = 2;  // the lines
   static constexpr uint8_t kReleased = 0xFF;        // what is sent while only the target speaks
-  enum class Transfer { None, Index, Data, Reading };
+  enum class Transfer { None, Address, Index, Data, Reading };
   struct Value {
     uint32_t value;
     uint32_t bytes = 1;
@@ -28,7 +28,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   void setLines(uint32_t lines);
   void clearLines(uint32_t lines);
   void drive(uint32_t lines);
-  void listen(bool hasStarted);
+  void listen();
   bool nextBit();
   bool receiveByte(uint8_t byte);
   void sendByte();
@@ -48,9 +48,8 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   uint32_t clocks_ = 0;     // of the byte that is on its way: eight for its bits, one to acknowledge it
   uint32_t received_ = 0;
   uint8_t sent_ = kReleased;
-  bool hasStarted_ = false;  // and no byte has come since
 
-  Transfer transfer_ = Transfer::None;
+  Transfer transfer_ = Transfer::Address;
   uint8_t index_ = 0;
   Value reading_{};  // what is left to be sent
   uint8_t control_ = 0x90, configuration_ = 0;
