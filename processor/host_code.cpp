@@ -348,7 +348,7 @@ class Writer final : HostRegisters {
   /// Goes on at another block as long as cycles remain.
   void jump(const Op& op) {
     if (op.target) {
-      const Piece::Block* target = piece_.find(op.target);
+      const Piece::Block* target = piece_.find(op.target->pc);
       to_.sub(kRemaining, op.position);
       to_.jg(target ? startOf(*target) : leaveFor(*op.target));
     }
@@ -362,7 +362,7 @@ class Writer final : HostRegisters {
     const Label none = to_.newLabel();
     if (isReturn(op))
       jumpToOneOf(piece_.returns(), none, op);
-    else if (op.target && piece_.find(op.target))
+    else if (op.target && piece_.find(op.target->pc))
       jumpToOneOf({&op.target, 1}, none, op);
     to_.bind(none);
     jumpByTable(op);
@@ -384,7 +384,7 @@ class Writer final : HostRegisters {
       to_.sub(kRemaining, op.position);
       to_.jle(leaveAt(op, op.position));
       link(op);
-      to_.jmp(startOf(*piece_.find(targets[0])));
+      to_.jmp(startOf(*piece_.find(targets[0]->pc)));
     }
   }
 
@@ -407,7 +407,7 @@ class Writer final : HostRegisters {
   }
 
   void goOn(const Piece::Block& block) {
-    const Piece::Block* next = piece_.findAt(block.end->pc);
+    const Piece::Block* next = piece_.find(block.end->pc);
     const int cycles = next ? block.end[-1].position : 0;
     if (next) {
       to_.sub(kRemaining, cycles);

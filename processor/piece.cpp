@@ -45,14 +45,14 @@ Piece::Piece(const Op* hot, Core::Context& context) {
     }
   for (const Block& block : blocks_) {
     const Op& last = block.end[-1];
-    const Block* next = isCall(last) ? findAt(last.pc + last.length) : nullptr;
+    const Block* next = isCall(last) ? find(last.pc + last.length) : nullptr;
     if (next) returns_.push_back(next->first);
   }
   std::ranges::sort(returns_, {}, &Op::pc);
 }
 
 void Piece::add(const Op* first) {
-  if (find(first)) {
+  if (find(first->pc)) {
     loops_ = true;
     return;
   }
@@ -63,7 +63,7 @@ void Piece::add(const Op* first) {
         block.end = op;
       }
   const Op* end = first;
-  while (isPlain(*end) && !(end != first && findAt(end->pc)))
+  while (isPlain(*end) && !(end != first && find(end->pc)))
     if (leads((end++)->operation)) break;
   const int size = end - first;
   if (size == 0 || operations_ + size > kMostOperations) return;
@@ -71,12 +71,7 @@ void Piece::add(const Op* first) {
   blocks_.push_back({first, end});
 }
 
-const Piece::Block* Piece::find(const Op* first) const {
-  const auto found = std::ranges::find(blocks_, first, &Block::first);
-  return found == blocks_.end() ? nullptr : &*found;
-}
-
-const Piece::Block* Piece::findAt(uint32_t pc) const {
+const Piece::Block* Piece::find(uint32_t pc) const {
   const auto found = std::ranges::find(blocks_, pc, [](const Block& block) { return block.first->pc; });
   return found == blocks_.end() ? nullptr : &*found;
 }
@@ -88,7 +83,7 @@ std::array<int, 33> Piece::registerWeights() const {
   for (const Block& block : blocks_)
     for (const Op* op = block.first; op != block.end; ++op)
       if (isJump(op->operation) && op->operation != Operation::jalr && op->target &&
-          op->target->pc <= op->pc && find(op->target))
+          op->target->pc <= op->pc && find(op->target->pc))
         loops.push_back(op);
   std::array<int, 33> weights{};
   for (const Block& block : blocks_)

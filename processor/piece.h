@@ -28,9 +28,8 @@ class Piece {
     const Op *first, *end;  // the first operation that isn't translated, or the one after a jump
   };
   const std::vector<Block>& blocks() const { return blocks_; }
-  /// By the first operation, or by its address; null if the piece has no such block.
-  const Block* find(const Op* first) const;
-  const Block* findAt(uint32_t pc) const;
+  /// The block that starts at an address; null if the piece has none.
+  const Block* find(uint32_t pc) const;
 
   /// The blocks of the piece to which its calls return, by address.
   const std::vector<const Op*>& returns() const { return returns_; }
