@@ -1,4 +1,4 @@
-// What kind of access an operation is, by which slaves and bridges decide whether they serve it.
+// The kinds of access: slaves and bridges serve only those that their configuration selects.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,8 @@
 
 namespace tq {
 
-/// The operation, as far as others that share the memory can notice it.
+/// The operation whose bit in `slave_config_t::kindMask` counts. Without sharing, ReadOnce, ReadClean and the
+/// like count as ReadNoSnoop: only other masters could tell the difference.
 inline uint32_t accessKind(Operation operation, const TransactionAttributes& attributes) {
   static constexpr uint8_t kinds[2][24] = {
       {0, 0, 0, 0, 0, 0, 6, 7, 8, 21, 21, 11, 11, 11, 11, 11, 11, 21, 18, 19, 20, 21, 22, 23},
@@ -16,7 +17,7 @@ inline uint32_t accessKind(Operation operation, const TransactionAttributes& att
   return kinds[isShared][std::min(static_cast<uint32_t>(operation), 23u)];
 }
 
-/// Cache maintenance and barriers: only the device behind a slave knows what they mean.
+/// True for cache maintenance and barriers: only the device behind a slave knows what they mean.
 constexpr bool isForTheDevice(Operation operation) {
   return 0x1A07C0 >> static_cast<uint32_t>(operation) & 1;
 }

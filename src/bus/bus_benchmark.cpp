@@ -1,4 +1,4 @@
-// What an access costs that passes two decoders, a mapper and a gate. Compare with the plain pointer.
+// The cost of accesses that pass two decoders, a mapper and a gate, compared with a plain pointer.
 #include <benchmark/benchmark.h>
 
 #include <vector>
@@ -49,7 +49,7 @@ void writeMemory(benchmark::State& state) {
 }
 BENCHMARK(writeMemory);
 
-/// A page that isn't all of one kind is never handed out.
+/// Masters get no host pointer to a page if its parts are served in different ways.
 void readMemoryWithoutDirectAccess(benchmark::State& state) {
   auto board = TestBoard::create();
   board->ram.setAccess(0x800, 0x1000, accessType::ReadWrite, accessMode::Abort);
@@ -76,7 +76,7 @@ void readRegister(benchmark::State& state) {
 }
 BENCHMARK(readRegister);
 
-/// The first access to a page, which finds the way.
+/// The first access to a page, which finds the route.
 void findWay(benchmark::State& state) {
   auto board = TestBoard::create();
   auto bus = board->createGenerator();

@@ -1,6 +1,6 @@
-// The wiring of a bus as a graph: who sends to whom. It is drawn at the first reset, when every master sends
-// a probe down its bus, and it tells of two faults: a bus that leads back to itself, and a port that leads to
-// several targets at once.
+// The wiring of a bus as a graph of components. It is built at the first reset, when every master sends a
+// probe down its bus. The probes also find two faults: a bus that leads back to itself, and a port that leads
+// to several targets at once.
 #pragma once
 
 #include <deque>
@@ -18,16 +18,16 @@ namespace tq {
 
 class BusTopology;
 
-/// The base of every component that bus traffic passes. `serveBus` answers the probes for it.
+/// The base of every component that handles bus traffic. `serveBus` answers the probes for it.
 class BusNode {
  public:
   enum class Kind : uint32_t { Unknown = 0, Master = 1, Decoder = 3, Mapper = 4, Slave = 5, Bridge = 7 };
   struct Link {
     BusNode* source = nullptr;
-    BusNode* target = nullptr;  // null when nobody is connected
+    BusNode* target = nullptr;  // null if nothing is connected
     bool offersSnoops = false;
     Range range = Range::all();
-    uint64_t remap = 0;  // where the range begins for the target
+    uint64_t remap = 0;  // the target's address for the start of the range
   };
 
   BusNode(Kind kind, kt::WroughtComponent& component);
@@ -37,29 +37,29 @@ class BusNode {
 
   Kind getKind() const { return kind_; }
   bool isMaster() const { return kind_ == Kind::Master; }
-  /// The component's path. What sits inside a device has the device's.
+  /// The path of the component or, for masters, mappers and slaves, of the device that contains it.
   const std::string& nodeName() const { return name_; }
   std::string shortNodeName() const { return name_.substr(name_.rfind('.') + 1); }
   const std::vector<const Link*>& outgoing() const { return outgoing_; }
   const std::vector<const Link*>& incoming() const { return incoming_; }
-  /// What there is to know beside the neighbours; it may have several lines.
+  /// A description of the node, without its neighbours. It may have several lines.
   virtual std::string details() const { return {}; }
   BusTopology& topology() const { return *topology_; }
 
-  /// A probe has arrived.
+  /// Call this when a probe arrives.
   void answerProbe();
 
  protected:
-  /// Follows each output with `discoverDownstream`.
+  /// Must call `discoverDownstream` for each output.
   virtual void discoverOutputs() {}
   Link* discoverDownstream(Bus& output);
-  /// For outputs that aren't bus ports: `send` brings the record of the probe to them.
+  /// For an output that isn't a bus port: `send` passes the probe's record to it.
   Link* discoverDownstream(bool isConnected, bool offersSnoops,
                            const std::function<void(DataTransferRecord&)>& send);
 
  private:
   friend class BusTopology;
-  BusNode() : kind_(Kind::Unknown), component_(nullptr) {}  // for a target that takes no part
+  BusNode() : kind_(Kind::Unknown), component_(nullptr) {}  // for targets that don't answer probes
   enum class Visit : uint8_t { NotYet, Now, Done };
 
   const Kind kind_;
@@ -76,18 +76,18 @@ class BusTopology {
  public:
   enum class Message : uint32_t { ExitRequest = 3, Error = 4, Warning = 5 };
 
-  /// The platform that the context belongs to.
+  /// The graph of the platform that the context belongs to.
   static std::shared_ptr<BusTopology> of(kt::SimulationContext* context);
   ~BusTopology();
 
-  /// Sends the probes, once.
+  /// Sends the probes. Only the first call has an effect.
   void discover();
-  /// Those with neighbours, in the order in which they were made.
+  /// The nodes that have neighbours, in the order of their creation.
   std::vector<const BusNode*> nodes() const;
 
-  /// The bus has something to say; a master's component says it.
+  /// Prints a message in the name of a master, or ends the simulation.
   void post(Message kind, const std::string& text = {});
-  /// Such messages are left out. Without exit requests, a warning tells of each.
+  /// Suppresses messages of this kind. A suppressed exit request prints a warning instead.
   void suppressKind(Message kind) { suppressed_.insert(kind); }
 
  private:
@@ -95,7 +95,7 @@ class BusTopology {
   std::vector<BusNode*> nodes_;
   std::vector<std::unique_ptr<BusNode>> anonymous_;
   std::deque<BusNode::Link> links_;
-  std::vector<BusNode::Link*> underWay_;  // whose probe is waiting for an answer, the latest last
+  std::vector<BusNode::Link*> underWay_;  // those that a probe is following now, the latest last
   bool expectsAnswer_ = false;
   bool isDiscovered_ = false;
   std::set<Message> suppressed_;

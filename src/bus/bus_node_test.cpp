@@ -13,7 +13,7 @@ struct BusTopologyTest : testing::Test {
   std::unique_ptr<kt::WroughtComponent> make(const kt::ComponentType& type, const char* name,
                                              kt::Params params = {}) {
     auto component = type.instantiate(std::string("board.") + name, &simulation, std::move(params));
-    component->init();  // from here on it speaks
+    component->init();  // from now on, it prints its messages
     return component;
   }
   AddressMapControl& mapOf(kt::WroughtComponent& decoder) {
@@ -44,7 +44,7 @@ struct BusTopologyTest : testing::Test {
                                         other = make(BusSlave::type(), "other.slave");
 };
 
-TEST_F(BusTopologyTest, KnowsWhoLeadsWhere) {
+TEST_F(BusTopologyTest, KnowsTheNeighboursOfEachNode) {
   master->lookupPort("tqbus_m")->connectTo(*outer->lookupPort("tqbus_s"));
   mapOf(*outer).mapRange(0x1000, 0x1FFF, 0, 0xFFF)->connectTo(*gate->lookupPort("tqbus_s"));
   mapOf(*outer).mapRange(0x2000, 0x2FFF, 0, 0xFFF)->connectTo(*ram->lookupPort("tqbus_s"));
@@ -92,7 +92,7 @@ TEST_F(BusTopologyTest, WarnsOfAPortWithTwoTargets) {
       << text;
 }
 
-TEST_F(BusTopologyTest, LeavesOutWhatIsSuppressed) {
+TEST_F(BusTopologyTest, SuppressesMessagesByKind) {
   auto topology = BusTopology::of(&simulation);
   auto post = [&](BusTopology::Message kind) {
     testing::internal::CaptureStdout();

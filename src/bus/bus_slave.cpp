@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint64_t kTop = ~uint64_t{0};
 
-/// Limits are exclusive; all ones stands for the top of the address space.
+/// Limits are exclusive, but all ones means the end of the address space.
 Range upTo(uint64_t base, uint64_t limit) {
   return limit == kTop ? Range{base, kTop} : Range::ofSize(base, limit - std::min(base, limit));
 }
@@ -128,7 +128,7 @@ template <class Change>
 void BusSlave::changeRegions(Range range, Change change) {
   if (range.empty()) return;
   regions_.update(range, change);
-  // A master that hears of the change may come back at once, and find a page that wasn't there.
+  // A master that is told about the change may access the slave at once, which can add pages to the map.
   for (auto page = pages_.lower_bound(Range::page(range.first).first);
        page != pages_.end() && page->first <= range.last; ++page) {
     page->second.regionsChanged();
@@ -159,7 +159,7 @@ void BusSlave::provideStorage(uint64_t base, uint64_t limit, accessType type, co
     for (auto& [pageBase, page] : pages_) {
       if (range.contains(Range::page(pageBase))) page.forgetContents();
     }
-    // Where masters use whole blocks, there may be no pages.
+    // Blocks that masters use as a whole may have no entries in `pages_`.
     for (const Range block : storage_.openBlocks()) {
       for (uint64_t at = block.first; at < block.last; at += kPageSize)
         if (range.contains(Range::page(at))) fillPage(storage_.take(at));
@@ -226,7 +226,7 @@ void BusSlave::traceAtomic(uint64_t address, const TransactionAttributes& attrib
 
 uint32_t BusSlave::openRegionList() {
   auto& list = regionLists_[nextHandle_];
-  const std::vector<Range> open = storage_.openBlocks();  // masters may have written anywhere there
+  const std::vector<Range> open = storage_.openBlocks();  // masters may have written anywhere in them
   for (const Range block : open) list.push_back({block.first, block.last + 1});
   for (const auto& [base, page] : pages_) {
     if (page.hasStorage() && !storage_.isOpen(base)) list.push_back({base, base + kPageSize});

@@ -1,5 +1,5 @@
-// The end of a bus: serves accesses from memory or by the device behind it, as its owner decides for each
-// range.
+// The end of a bus. For each range of addresses, its owner decides whether memory or the device behind the
+// slave serves the accesses.
 #pragma once
 
 #include <map>
@@ -32,10 +32,10 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   MemoryPage& page(uint64_t localAddress);
   void setFillPattern(uint32_t first, uint32_t second);
   void setAccess(uint64_t base, uint64_t limit, accessType type, accessMode mode);
-  /// Latencies are in seconds for each byte.
+  /// Latencies are in seconds per byte.
   void provideStorage(uint64_t base, uint64_t limit, accessType type, const uint8_t* storage,
                       double readLatency, double writeLatency);
-  /// Prepares host memory for whoever wants to reach so much of it by one pointer.
+  /// Prepares a block of host memory for use through one pointer. Returns false if that isn't possible.
   bool openBlock(uint64_t first, uint64_t size);
   void fillPage(uint8_t* page) const;
   template <class Change>
@@ -43,7 +43,7 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   void takeBack(Range localAddresses);
   void resetAccesses() { ++resets_; }
 
-  /// Whether even ordinary accesses need a closer look.
+  /// Whether even ordinary accesses need the special end points of the pages.
   bool isSpecial() const {
     return config_.trackUnwrittenReads ||
            !(config_.kindMask >> static_cast<uint32_t>(Operation::Default) & 1);
@@ -59,14 +59,14 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   BusSlaveControl control_;
   kt::Signal reset_;
 
-  uint64_t size_ = 0;  // addresses wrap there; 0: they don't
+  uint64_t size_ = 0;  // addresses wrap at this size; 0: they don't wrap
   uint32_t maxAccessWidth_ = 8;
   slave_config_t config_;
   uint32_t fill_[2] = {0, 0};
   RangeMap<SlaveRegion> regions_{{}};
   PageStorage storage_;
   PageMap pages_;
-  bool hasWrapped_ = false;  // masters know some memory by several addresses
+  bool hasWrapped_ = false;  // masters may know some memory by several addresses
   uint32_t resets_ = 0;
 
   kt::EventSource<uint64_t, uint8_t, uint64_t, uint64_t> uninitializedRead_{
@@ -97,7 +97,7 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
        {"STORE_VALUE", "Value to be stored to memory as a result of atomic operation", 16}}};
 
   uint32_t nextHandle_ = 1;
-  std::map<uint32_t, std::vector<TQBusSlaveRegionInfo>> regionLists_;  // the next one last
+  std::map<uint32_t, std::vector<TQBusSlaveRegionInfo>> regionLists_;  // each with its next region last
 };
 
 }  // namespace tq

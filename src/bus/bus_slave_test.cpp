@@ -39,7 +39,7 @@ TEST_F(BusSlaveTest, WrapsAtItsSizeEvenWithinAPage) {
   uint64_t across;
   EXPECT_TRUE(bus->readBurst(0x17FC, &across, 3, 1));
   EXPECT_EQ(across, 0x2222222211111111u);
-  // Whoever knows memory by its other address hears of a change, too.
+  // A change also reaches masters that know the memory by its other address.
   EXPECT_EQ(read(0x3000), 0x22222222u);
   control.setAccess(0, 0x1000, accessType::Read, accessMode::Ignore);
   EXPECT_EQ(read(0x3000), 0u);
@@ -90,7 +90,7 @@ TEST_F(BusSlaveTest, LetsTheOwnerWalkTheMemoryInUse) {
   EXPECT_FALSE(control.getNextRegionInfo(regions, &region));
 }
 
-/// The device hands out host memory of its own, and takes it back.
+/// The device offers host memory of its own, and later takes it back.
 TEST_F(BusSlaveTest, PassesOnADevicesOwnMemory) {
   std::vector<uint8_t> memory(kPageSize, 1);
   int calls = 0;
@@ -108,7 +108,7 @@ TEST_F(BusSlaveTest, PassesOnADevicesOwnMemory) {
   EXPECT_EQ(calls, 2);
 }
 
-TEST_F(BusSlaveTest, LeavesADeviceAloneThatNoLongerServes) {
+TEST_F(BusSlaveTest, StopsCallingADeviceThatNoLongerServes) {
   device.read.addBinding([](ReadTransaction transaction) { return transaction.setReturnData32(1); });
   control.setAccess(0, 0x1000, accessType::Read, accessMode::Device);
   EXPECT_EQ(read(0x10), 1u);

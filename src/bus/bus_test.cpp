@@ -37,7 +37,7 @@ TEST_F(BusTest, ReachesMemoryAndDevice) {
   EXPECT_TRUE(bus->read8(kDevice + 0xFE1, byte));
   EXPECT_EQ(byte, 0x56);
   EXPECT_FALSE(bus->write8(kDevice, 1)) << "the device takes whole words only";
-  EXPECT_EQ(resultOfRead(0x10000000), Tx_Result::SLVERR) << "nobody lives there";
+  EXPECT_EQ(resultOfRead(0x10000000), Tx_Result::SLVERR) << "nothing is there";
 }
 
 TEST_F(BusTest, AsksAGateOncePerPageAndAttributesUntilItChangesItsMind) {
@@ -49,7 +49,7 @@ TEST_F(BusTest, AsksAGateOncePerPageAndAttributesUntilItChangesItsMind) {
   EXPECT_EQ(gate.questions, 2);
   bus->setNonSecure(false);
   read(kMemory);
-  EXPECT_EQ(gate.questions, 2) << "the first way is still known";
+  EXPECT_EQ(gate.questions, 2) << "the first route is still known";
 
   gate.decide = [](RemapRequest&) { return kBusError; };
   EXPECT_EQ(resultOfRead(kMemory), Tx_Result::OK);
@@ -63,7 +63,7 @@ TEST_F(BusTest, AsksAGateOncePerPageAndAttributesUntilItChangesItsMind) {
   EXPECT_EQ(read(kMemory), 0u);
 }
 
-/// The target writes a register, and that changes the way of the access itself or of the next one.
+/// An access can change its own route, or that of the next access, while it is being served.
 TEST_F(BusTest, SeesAChangeThatAnAccessMakes) {
   auto& gate = board->gate();
   EXPECT_TRUE(bus->write32(kMemory, 5));
@@ -74,8 +74,8 @@ TEST_F(BusTest, SeesAChangeThatAnAccessMakes) {
   EXPECT_TRUE(bus->write32(kDevice + 4, 1));
   EXPECT_EQ(read(kMemory), 0u);
 
-  // The gate is asked, and while it thinks, everything changes: this access still gets its answer, but nobody
-  // remembers the way.
+  // Everything changes while the gate decides: this access still gets the old answer, but the route isn't
+  // remembered.
   gate.decide = [&](RemapRequest&) {
     gate.decide = [](RemapRequest&) { return kBusError; };
     gate.forgetRoutes();
@@ -85,7 +85,7 @@ TEST_F(BusTest, SeesAChangeThatAnAccessMakes) {
   EXPECT_EQ(resultOfRead(kMemory), Tx_Result::SLVERR);
 }
 
-/// Lets reads below the middle of the page pass, and hides the rest.
+/// Lets accesses to the first half of a page pass, and refuses the others.
 struct HalfAPage final : RemapTransactionIntermediary {
   Tx_Result read(uint64_t address, DataTransferRecord& record, Downstream& downstream) override {
     ++accesses;
@@ -148,7 +148,7 @@ TEST_F(BusTest, FindsTheWayBehindAnIntermediaryForEachAccess) {
   EXPECT_TRUE(std::ranges::equal(words, expected));
 }
 
-TEST_F(BusTest, TellsAChangeThatAnotherOneBringsAbout) {
+TEST_F(BusTest, ReportsAChangeThatAnotherOneCauses) {
   struct Observer final : BusMasterObserver {
     void invalidateRange(Range) override {
       if (onChange) std::exchange(onChange, nullptr)();
@@ -165,7 +165,7 @@ TEST_F(BusTest, TellsAChangeThatAnotherOneBringsAbout) {
   EXPECT_EQ(read(kMemory), 0u);
 }
 
-TEST_F(BusTest, TellsWhoeverHoldsAHostPointer) {
+TEST_F(BusTest, ReportsChangesToOwnersOfHostPointers) {
   struct Observer final : BusMasterObserver {
     void invalidateRange(Range addresses) override { gone = addresses; }
     Range gone;
@@ -205,8 +205,8 @@ TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
   EXPECT_EQ(results[0], 1);
   EXPECT_EQ(results[1], 2);
   EXPECT_FALSE(bus->readBurst(kDevice - 4, words, 2, 2, false, results));
-  EXPECT_EQ(results[1], 0) << "it wasn't served any more";
-  EXPECT_FALSE(bus->read32(1, words[0])) << "misaligned, where nobody lives";
+  EXPECT_EQ(results[1], 0) << "the first failure has ended the burst";
+  EXPECT_FALSE(bus->read32(1, words[0])) << "misaligned, and nothing is there";
   // Across the top of the address space.
   EXPECT_FALSE(bus->read64(~uint64_t{0} - 3, wide));
   EXPECT_FALSE(bus->readBurst(~uint64_t{0} - 7, words, 2, 4));
@@ -260,8 +260,8 @@ TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
   EXPECT_EQ(port.read({0x10000000, &record}), Tx_Result::SLVERR);
 }
 
-/// Anything may happen to the bus between two accesses, and sometimes in the middle of one. What comes out is
-/// compared with a model that knows no pages, ways or pointers.
+/// Changes the bus at random between accesses, and sometimes during one. The results must agree with a model
+/// that has no pages, routes or pointers.
 class RandomBus : public BusTest {
  protected:
   static constexpr uint64_t kSize = 0x4000;  // the part of the memory that is used
@@ -281,7 +281,7 @@ class RandomBus : public BusTest {
     return offset < kSize ? gate_[offset / kPageSize][nonSecure_] : kPass;
   }
 
-  /// Where an address leads to in the memory, or behind its end.
+  /// The offset in memory that an address leads to; `kSize` or more if it leads nowhere.
   uint64_t offsetOf(uint64_t address) {
     if (address < kAlias) return address - kMemory;
     return start_ <= address && address <= last_ ? remap_ + (address - start_) % window_ : kSize;
@@ -302,7 +302,7 @@ class RandomBus : public BusTest {
     }
   }
 
-  /// Shows a part of the memory a second time, in a window that may repeat and begins and ends anywhere.
+  /// Maps a part of the memory a second time, through a window that may repeat and have any borders.
   void moveAlias() {
     auto& map = dynamic_cast<AddressMapControl&>(*board->lookupPort("outer.tqbus_m_range"));
     if (alias_) map.unmapRange(alias_);
@@ -325,7 +325,7 @@ class RandomBus : public BusTest {
       board->gate().forgetRoutes();
       return;
     }
-    const uint64_t grain = below(2) ? kPageSize : 1;  // borders within a page, and pages of one piece
+    const uint64_t grain = below(2) ? kPageSize : 1;  // whole pages, or borders anywhere
     const uint64_t first = below(kSize) / grain * grain;
     const uint64_t limit = std::min(kSize, (first + 1 + below(2 * kPageSize) + grain - 1) / grain * grain);
     const auto type = static_cast<accessType>(below(3));
@@ -369,7 +369,7 @@ class RandomBus : public BusTest {
     }
   }
 
-  /// Single words take the short way that processors take.
+  /// Reads single words with read32(), which tries a host pointer first.
   bool read(uint64_t address, std::vector<uint8_t>& data, int widthCode, uint32_t beats) {
     if (beats == 1 && widthCode == 2) return bus->read32(address, reinterpret_cast<uint32_t&>(data[0]));
     return bus->readBurst(address, data.data(), widthCode, beats);
@@ -379,7 +379,7 @@ class RandomBus : public BusTest {
     return bus->writeBurst(address, data.data(), widthCode, beats);
   }
 
-  std::mt19937 random_{GTEST_FLAG_GET(random_seed) + 1u};  // --gtest_random_seed tells other stories
+  std::mt19937 random_{GTEST_FLAG_GET(random_seed) + 1u};  // --gtest_random_seed gives other sequences
   bool nonSecure_ = false;
   kt::Port* alias_ = nullptr;
   uint64_t start_ = 1, last_ = 0, remap_ = 0, window_ = 1;
@@ -389,7 +389,7 @@ class RandomBus : public BusTest {
 };
 
 TEST_F(RandomBus, BehavesLikeTheModel) {
-  // Behind the used part of the memory there is nothing.
+  // There is nothing beyond the used part of the memory.
   board->ram.setAccess(kSize, TestBoard::kMemorySize, accessType::ReadWrite, accessMode::Abort);
   for (int step = 0; step < 200'000 && !HasFatalFailure(); ++step) {
     SCOPED_TRACE(step);

@@ -1,12 +1,12 @@
-// A channel is the way that an access found from its master to its target. The first access travels hop by
-// hop through the bus ports and leaves the channel behind; later ones go straight to the target:
+// A channel is the route from a master to a target. The first access finds it hop by hop, through the bus
+// ports; later ones use the channel and go straight to the target:
 //
 //   master               decoder              gate                       memory page
 //   0x20000010  first:   translate -0x20000000 -> observe, or nothing -> arrive: window, hops, data
 //               then:    RouteTable finds the channel ------------------> handle: data, host pointer
-//               at last: RouteTable::direct ----------------------------> *host
+//               finally: RouteTable::direct ----------------------------> *host
 //
-// A change of the way runs back as "busMapChanged", and the master's route table drops the channel.
+// When a route changes, "busMapChanged" tells the masters, and their route tables drop the channel.
 #pragma once
 
 #include <cstdint>
@@ -24,8 +24,8 @@ class Channel;
 /// with parts that fit.
 constexpr Tx_Result kTooLong = Tx_Result::None;
 
-/// An access on its way. On the first one, each hop tells what it decided (`translate`, `observe`), passes
-/// the request on, and the target takes it with `arrive`.
+/// An access on its way to the target. While the first access looks for the route, each hop records its
+/// decision with `translate` or `observe` and passes the request on. The target calls `arrive`.
 template <class Access>
 class DownstreamRequest {
  public:
@@ -34,25 +34,25 @@ class DownstreamRequest {
   DownstreamRequest(Channel<Access>& channel, uint64_t address, DataTransferRecord& record)
       : address(address), record(&record), channel(&channel) {}
 
-  uint64_t address;  // as the present hop sees it
+  uint64_t address;  // as the current hop sees it
   DataTransferRecord* record;
   Channel<Access>* channel;
-  uint32_t hops = 0;  // made so far in search of the way
+  uint32_t hops = 0;  // so far, while looking for the route
 
   const TransactionAttributes& attributes() const { return channel->attributes; }
   Range touched() const { return {address, address + std::max<uint64_t>(record->bytes(), 1) - 1}; }
 
-  /// The way holds for the addresses `here`, which are seen as `there` and up behind this hop.
+  /// The route is valid for the addresses `here`, which the next hops see from `there` on.
   void translate(Range here, uint64_t there) {
     channel->window = channel->window & here.movedBy(-shift_);
     address += there - here.first;
     shift_ += there - here.first;
   }
-  /// From here on the handler sees every access of the channel, this one included.
+  /// From now on, the handler sees every access of the channel, including this one.
   void observe(Handler& handler) { channel->hops_.push_back({&handler, shift_}); }
-  /// Whether the channel holds for the whole access. If not, whoever would serve it answers `kTooLong`.
+  /// Whether the channel is valid for the whole access. If not, return `kTooLong` instead of serving it.
   bool fits() const { return channel->window.contains(touched().movedBy(-shift_)); }
-  /// The way is complete: it ends at the handler, which serves the access.
+  /// Ends the route at this handler, which serves the access.
   Tx_Result arrive(Handler& handler) {
     observe(handler);
     if (!fits()) return kTooLong;
@@ -83,7 +83,7 @@ class Channel {
    public:
     virtual ~Handler() = default;
     virtual Tx_Result handle(DownstreamRequest<Access>& request) = 0;
-    /// The way that leads here no longer holds, though accesses may still be on it.
+    /// The channel is no longer valid, but some accesses may still be using it.
     virtual void channelRevoked() {}
   };
 
@@ -91,11 +91,11 @@ class Channel {
   Channel(const Channel&) = delete;
   Channel& operator=(const Channel&) = delete;
 
-  TransactionAttributes attributes;  // hops may change them for those behind them
-  Range window = Range::all();       // the master's addresses that the way holds for
-  /// Cleared by a hop that wants to decide about the next access too, and by a revocation.
+  TransactionAttributes attributes;  // a hop may change them for the next ones
+  Range window = Range::all();       // the master's addresses for which the channel is valid
+  /// Cleared when the channel is revoked, and by a hop that also wants to decide about the next access.
   bool reusable = true;
-  std::unique_ptr<Handler> ownedHandler;  // made for this channel alone
+  std::unique_ptr<Handler> ownedHandler;  // if it was made only for this channel
 
   Tx_Result run(uint64_t address, DataTransferRecord& record) {
     const Hop& first = hops_.front();
@@ -111,7 +111,7 @@ class Channel {
     reusable = false;
     for (const Hop& hop : hops_) hop.handler->channelRevoked();
   }
-  /// False while nothing has served the first access, as when it was refused on its way.
+  /// Whether the first access has found a target. It hasn't if it was refused on its way.
   bool isComplete() const { return !hops_.empty(); }
   /// Converts the target's addresses to the master's.
   Range atMaster(Range atTarget) const { return atTarget.movedBy(-hops_.back().shift); }

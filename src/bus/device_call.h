@@ -1,4 +1,4 @@
-// How a slave or a bridge has the device behind it serve an access.
+// How slaves and bridges let the device behind them serve an access.
 #pragma once
 
 #include "bus/ports.h"
@@ -15,7 +15,7 @@ inline Tx_Result callDevice(Device& device, uint64_t address, DataTransferRecord
   }
 }
 
-/// One call for each beat, until the record says that all are done: a device may serve several at once.
+/// Calls the device until all beats are done. It can serve several at once, and counts them in `beatsDone`.
 template <class Access>
 [[gnu::noinline]] Tx_Result callForManyBeats(Device& device, uint64_t address, DataTransferRecord& record) {
   uint8_t* const data = record.data;

@@ -40,7 +40,7 @@ const char* nameOf(tq::Tx_Result response) {
   return "-UNKNOWN-RESPONSE";
 }
 
-/// The byte order matters where a carry or a sign runs through the value.
+/// Whether the result depends on the byte order, as it does for sums and comparisons.
 bool isArithmetic(Op op) { return op == Op::Add || (op >= Op::SignedMax && op <= Op::UnsignedMin); }
 
 std::string hex(std::span<const uint8_t> bytes) {

@@ -21,25 +21,25 @@ enum class far_atomic_op_t : uint8_t {
   UnsignedMin = 7,
   Swap = 8,
   CompareAndSwap = 9,
-  Metadata = 16,  // for those who keep tags; changes no memory
+  Metadata = 16,  // for targets that keep tags; doesn't change memory
 };
 
-/// The operation, and in the same place its outcome: whoever serves it sets `serviced`.
+/// An operation and its outcome. The target that performs it sets `serviced`.
 struct Operation {
   Operation(far_atomic_op_t op, uint8_t byteSize, std::span<const uint8_t> operands,
             bool returnsPriorValue = false, bool bigEndian = false);
-  /// With operands in the host's byte order: one value, or for a compare and swap the expected and the new.
+  /// Operands are in the host's byte order: one value or, for compare-and-swap, the expected and the new one.
   template <class T, class... More>
   static Operation of(far_atomic_op_t op, T operand, More... more) {
     const T values[] = {operand, static_cast<T>(more)...};
     return {op, sizeof(T), {reinterpret_cast<const uint8_t*>(values), sizeof values}, true};
   }
 
-  /// The sizes that the operation exists for.
+  /// Whether the operation exists for this size.
   bool isWellFormed() const;
-  /// Performs it on the memory of its target, and keeps the outcome.
+  /// Performs the operation on this memory and stores the outcome.
   void serve(uint8_t* memory);
-  /// Keeps the outcome without a change.
+  /// Stores the outcome, but doesn't change the memory.
   void answer(const uint8_t* memory);
   void fail(tq::Tx_Result why);
 
@@ -49,11 +49,11 @@ struct Operation {
     std::memcpy(&value, result.data(), sizeof value);
     return value;
   }
-  /// As traces and messages show it.
+  /// The operation as traces and messages show it.
   std::string toText() const;
 
   std::array<uint8_t, 32> operands{};
-  std::array<uint8_t, 16> result{};  // the prior value, when asked for
+  std::array<uint8_t, 16> result{};  // the prior value, if requested
   tq::Tx_Result response = tq::Tx_Result::None;
   far_atomic_op_t op;
   uint8_t byteSize;

@@ -39,7 +39,7 @@ TEST(FarAtomic, ComparesAndSwapsUpToSixteenBytes) {
   }
 }
 
-TEST(FarAtomic, TellsWhatBecameOfIt) {
+TEST(FarAtomic, DescribesItsOutcome) {
   uint32_t memory = 0x10;
   auto add = Operation::of<uint32_t>(Op::Add, 2);
   EXPECT_EQ(add.toText(), "atomic_add-le-02000000-returns-prior-value-service-not-found");

@@ -7,7 +7,7 @@ void MapChanges::tell(Range changed) {
   if (isTelling_) return untold_.push_back(changed);
   isTelling_ = true;
   upstream_.busMapChanged(changed.first, changed.size());
-  // A bus that leads back to itself brings every change back, and would never come to rest.
+  // If a bus leads back to itself, every change returns here. To end this, the last report covers everything.
   constexpr size_t kMost = 64;
   for (size_t next = 0; next < untold_.size(); ++next) {
     const Range range = next < kMost ? untold_[next] : Range::all();

@@ -1,4 +1,4 @@
-// Tells the masters behind a port that the way to some addresses has changed.
+// Tells the masters behind a port that the route to some addresses has changed.
 #pragma once
 
 #include <vector>
@@ -11,7 +11,7 @@ class MapChanges {
  public:
   explicit MapChanges(Bus& upstream) : upstream_(upstream) {}
 
-  /// Whoever hears of a change may cause the next one: it is told as soon as the present one has been.
+  /// A master may cause another change while it is being told about this one. That change is reported next.
   void tell(Range changed);
 
  private:

@@ -14,7 +14,7 @@ namespace {
 /// Most accesses are one word; a copy of known size is a single instruction.
 void copy(uint8_t* to, const uint8_t* from, uint64_t size) {
   switch (size) {
-    case 0:  // only the way is asked for
+    case 0:  // the access only looks for the route
       return;
     case 1:
       *to = *from;
@@ -112,7 +112,7 @@ template <class Access>
 Tx_Result MemoryPage::accessMemory(const Part& found, uint64_t address, DataTransferRecord& record) {
   if (record.attributes->isExclusive()) {
     if (slave_.config_.exclusivesServed) return accessDevice<Access>(address, record);
-    // Without a monitor on the way nobody can tell whether the access is still exclusive.
+    // Without a monitor on the route, nobody knows whether the access is still exclusive.
     slave_.unmonitoredExclusive_.fire(address, record.attributes->isNonSecure(), Access::isRead);
     return record.finish(Tx_Result::EXABORT);
   }
@@ -136,7 +136,6 @@ Tx_Result MemoryPage::accessMemory(const Part& found, uint64_t address, DataTran
   return record.finish(Tx_Result::OK);
 }
 
-/// The device serves the access, one call for each beat.
 template <class Access>
 Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record) {
   if (!record.isSingleBeat()) {
@@ -178,7 +177,7 @@ const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
 
 uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
   tellOfWrite();
-  // A processor may have code from here.
+  // A processor may have translated code from this page.
   if (std::exchange(handedOut_, false) || slave_.storage_.isOpen(base_)) slave_.takeBack(Range::page(base_));
   const Part& part = partWithStorage(address);
   end = part.range.last + 1;
@@ -186,7 +185,7 @@ uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
   return part.writable + (address - part.range.first);
 }
 
-// For special accesses.
+// Used by special_access.cpp.
 template Tx_Result MemoryPage::access<AccessRead>(uint64_t, DataTransferRecord&);
 template Tx_Result MemoryPage::access<AccessWrite>(uint64_t, DataTransferRecord&);
 template Tx_Result MemoryPage::accessMemory<AccessRead>(const Part&, uint64_t, DataTransferRecord&);

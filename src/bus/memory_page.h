@@ -1,4 +1,4 @@
-// 4 KiB of a bus slave: what serves them, and the storage behind them.
+// A page of a bus slave, 4 KiB: how accesses to it are served, and the storage behind it.
 #pragma once
 
 #include <bitset>
@@ -13,14 +13,14 @@ namespace tq {
 
 class BusSlave;
 
-/// How a slave serves a range of its addresses, and the owner's memory where it gave some: the host address
-/// of local address 0, as a number, so that neighbours in the same memory are equal.
+/// How a slave serves a range of its addresses. Memory from the owner is given by the host address of local
+/// address 0, as a number, so that adjacent ranges of the same memory compare equal.
 struct SlaveRegion {
   accessMode readMode = accessMode::Device;
   accessMode writeMode = accessMode::Device;
   uintptr_t readStorage = 0;
   uintptr_t writeStorage = 0;
-  uint64_t readLatency = 0;  // of that memory, in ticks for each byte
+  uint64_t readLatency = 0;  // of that memory, in ticks per byte
   uint64_t writeLatency = 0;
   bool operator==(const SlaveRegion&) const = default;
 };
@@ -30,7 +30,7 @@ class MemoryPage {
   MemoryPage(BusSlave& slave, uint64_t base);
 
   uint64_t base() const { return base_; }
-  /// Special accesses are those that few make.
+  /// Where a channel to this page ends. Special accesses are rare; see special_access.cpp.
   template <class Access>
   typename Channel<Access>::Handler& endPoint(bool isSpecial) {
     EndPoints<Access>& ends = std::get<EndPoints<Access>>(endPoints_);
@@ -39,30 +39,30 @@ class MemoryPage {
     return ends.plain;
   }
 
-  /// The slave's regions have changed: looks at them again and takes back what was handed out.
+  /// Reads the slave's regions again after a change, and takes back host memory from the masters.
   void regionsChanged();
-  /// Memory that nobody has written yet takes the slave's fill pattern.
+  /// Fills the memory with the slave's pattern, unless it has been written.
   void fill();
   void forgetContents();
 
-  /// Host memory from the address to `end`, whatever the mode.
+  /// Host memory from the address up to `end`, whatever the access mode.
   const uint8_t* readStorage(uint64_t address, uint64_t& end);
   uint8_t* writeStorage(uint64_t address, uint64_t& end);
-  /// Whoever gets the host memory now writes to it without coming by here.
+  /// Call this when a master gets the host memory: its writes don't pass the page.
   void markWritten() {
     isWritten_ = true;
     tellOfWrite();
   }
-  /// False while nobody has touched the memory.
+  /// False until the memory is used for the first time.
   bool hasStorage() const { return parts_.front().readable || parts_.back().readable; }
 
  private:
-  /// A stretch of the page that is served in one way.
+  /// A part of the page whose accesses are all served in the same way.
   struct Part {
     Range range;
     accessMode readMode;
     accessMode writeMode;
-    const uint8_t* readable;  // its first byte; null while the page has no storage of its own
+    const uint8_t* readable;  // the host address of its first byte; null until needed
     uint8_t* writable;
     uint64_t readLatency;
     uint64_t writeLatency;
@@ -114,9 +114,9 @@ class MemoryPage {
     EndPoint<Access, &MemoryPage::accessSpecially<Access>> special;
   };
 
-  /// Whether all accesses need a closer look.
+  /// Whether all accesses need the special end points.
   bool isSpecial() const;
-  /// Whether the device serves all of the page, so that nobody has to look for the part.
+  /// Whether the device serves the whole page, so that there is no need to look for the part.
   template <class Access>
   bool isDevice() const {
     return parts_.size() == 1 && parts_.front().mode<Access>() == accessMode::Device;
@@ -128,12 +128,12 @@ class MemoryPage {
   BusSlave& slave_;
   const uint64_t base_;
   std::vector<Part> parts_;
-  uint8_t* storage_ = nullptr;  // the page's own, once it is needed
-  bool isWritten_ = false;      // the own storage no longer holds the fill pattern
+  uint8_t* storage_ = nullptr;  // the page's own; null until needed
+  bool isWritten_ = false;      // `storage_` may contain more than the fill pattern
   bool handedOut_ = false;      // masters may hold pointers to the page
   bool hasLatency_ = false;
-  bool isWatched_ = false;                             // somebody wants to hear of the next write
-  std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // where the slave keeps count of it
+  bool isWatched_ = false;                             // a master wants to be told about the next write
+  std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // null unless the slave tracks this
   std::tuple<EndPoints<AccessRead>, EndPoints<AccessWrite>> endPoints_{*this, *this};
 };
 

@@ -6,7 +6,7 @@
 namespace tq {
 
 uint8_t* PageStorage::take(uint64_t page) {
-  // Whoever watches for writes watches whole pages of the host, and nothing else may lie in them.
+  // The write snooper watches whole pages of the host, so nothing else may be in them.
   if (!FastRAM::getConfig().enabled && !kt::WriteSnooper::instance().isActive()) {
     return pages_.emplace_back(std::make_unique_for_overwrite<uint8_t[]>(kPageSize)).get();
   }

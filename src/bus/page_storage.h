@@ -10,15 +10,16 @@
 
 namespace tq {
 
-/// Pages are taken one by one. With fast memory they lie in blocks, so that one pointer can stand for many.
+/// Pages are allocated one by one. With fast memory, they are parts of larger blocks, and masters can use a
+/// whole block through one pointer.
 class PageStorage {
  public:
   static constexpr uint64_t kBlockSize = 64 << 20;
 
-  /// 4 KiB for the page. What is in them is undefined, unless their block is open.
+  /// Memory for the page. Its contents are undefined unless its block is open.
   uint8_t* take(uint64_t page);
 
-  /// Somebody will use the whole block directly. The caller fills its pages.
+  /// Opens the page's block, so that masters can use all of it directly. The caller must fill its pages.
   uint8_t* open(uint64_t page);
   bool isOpen(uint64_t page) const;
   std::vector<Range> openBlocks() const;

@@ -1,4 +1,4 @@
-// Accesses that lie across a border: of a page, an address window or a region of a slave.
+// Accesses that cross the border of a page, an address window or a slave's region.
 #pragma once
 
 #include <algorithm>
@@ -7,9 +7,9 @@
 
 namespace tq {
 
-/// Serves an access in pieces, of which none passes the end that `endOf` gives for its address. A beat that a
-/// border cuts, or that isn't aligned, goes byte by byte. The first piece that fails ends the access, and the
-/// beats behind it have no result. An atomic operation can't be cut.
+/// Serves an access in pieces. `endOf` returns the last address that a piece may reach from a given start. If
+/// a beat crosses a border or isn't aligned, it is served byte by byte. The access ends with the first piece
+/// that fails, and later beats have no result. An atomic operation can't be split: it fails.
 template <class EndOf, class Serve>
 Tx_Result serveInPieces(uint64_t address, DataTransferRecord& record, EndOf endOf, Serve serve) {
   const uint64_t start = address;

@@ -1,5 +1,5 @@
-// The port protocols of the bus. The side that serves implements the slave behaviours, the side that asks
-// implements the master ones.
+// The port protocols of the bus. The side that serves accesses implements the slave behaviours, and the side
+// that makes them implements the master ones.
 #pragma once
 
 #include <cstdint>
@@ -34,12 +34,12 @@ class RandomContextTransactionGenerator;
 struct Bus : kt::Port {
   Bus() : Port("ZURN::tq.TQBus") {}
 
-  // A whole transaction at a time, for callers that have no generator.
+  // Whole transactions, for callers that have no generator.
   kt::SlaveConnector<Tx_Result(ReadTransaction)> read{this, "read"};
   kt::SlaveConnector<Tx_Result(WriteTransaction)> write{this, "write"};
   kt::SlaveConnector<Tx_Result(ReadTransaction)> debugRead{this, "debugRead"};
   kt::SlaveConnector<Tx_Result(WriteTransaction)> debugWrite{this, "debugWrite"};
-  /// What masters know of the way to these addresses is no longer true. {0, all ones} means everything.
+  /// Tells masters to forget the routes to these addresses. {0, all ones} means all addresses.
   kt::MasterConnector<void(uint64_t base, uint64_t size)> busMapChanged{this, "busMapChanged"};
   kt::SlaveConnector<void(DVM::DownstreamVisitor*)> discoverDownstreamChildDVMNodes{
       this, "discoverDownstreamChildDVMNodes"};
@@ -47,7 +47,7 @@ struct Bus : kt::Port {
       this, "discoverUpstreamParentDVMNodes"};
   kt::MasterConnector<void(KWO::SnoopRequest*)> kwoSnoopRequest{this, "kwoSnoopRequest"};
   kt::MasterConnector<void(KWO::SnoopRequest*)> debugKWOSnoopRequest{this, "debugKWOSnoopRequest"};
-  // An access on its first way through the bus; see channel.h.
+  // The first access to an address, which looks for the route; see channel.h.
   kt::SlaveConnector<Tx_Result(DownstreamRequest<AccessRead>*)> doReadAccess{this, "doReadAccess"};
   kt::SlaveConnector<Tx_Result(DownstreamRequest<AccessWrite>*)> doWriteAccess{this, "doWriteAccess"};
 
@@ -61,7 +61,7 @@ struct Bus : kt::Port {
   }
 };
 
-/// Between a bus slave and the device that it stands in front of.
+/// Connects a bus slave to the device behind it.
 struct Device : kt::Port {
   Device() : Port("ZURN::tq.TQDevice") {}
 
@@ -69,13 +69,13 @@ struct Device : kt::Port {
   kt::SlaveConnector<Tx_Result(WriteTransaction)> write{this, "write"};
   kt::SlaveConnector<Tx_Result(ReadTransaction)> debugRead{this, "debugRead"};
   kt::SlaveConnector<Tx_Result(WriteTransaction)> debugWrite{this, "debugWrite"};
-  /// The device takes back the host pointers that it handed out.
+  /// The device calls this to take back host pointers that it has offered.
   kt::MasterConnector<void(Range)> revokePrefetch{this, "revokePrefetch"};
 };
 
 using AddressMapControl = kt::AddressMapControl;
 
-/// Where a component that masters a bus gets its generators. The caller owns what it gets.
+/// Creates the generators with which a component accesses the bus. The caller owns them.
 struct TransactionMasterControl : kt::Port {
   kt::SlaveConnector<TransactionGenerator*()> createTransactionGenerator{this, "createTransactionGenerator"};
   kt::SlaveConnector<StreamingTransactionGenerator*()> createStreamingTransactionGenerator{
@@ -85,24 +85,24 @@ struct TransactionMasterControl : kt::Port {
   kt::SlaveConnector<void()> reset{this, "reset"};
 };
 
-/// Between a bus mapper and the component that decides for it.
+/// Connects a bus mapper to its controller, the component that decides for it.
 struct TQBusMapperControl : kt::Port {
   using NodeRecords = std::vector<DVMNodeRecord>;
 
-  /// The output that an access takes, or one of the answers of remap_request.h.
+  /// Returns the output for an access, or one of the answers in remap_request.h.
   kt::SlaveConnector<uint32_t(RemapRequest&)> remap{this, "remap"};
-  /// Earlier answers no longer hold: every master asks again.
+  /// Call this when earlier answers are no longer valid. Every master then asks again.
   kt::MasterConnector<void()> allBusMapChanging{this, "allBusMapChanging"};
   kt::MasterConnector<void(uint32_t input)> sendAllBusMapChangingToUpstreamPort{
       this, "sendAllBusMapChangingToUpstreamPort"};
 
-  // Maintenance messages, where the mapper is told to "handle" them. The sender is its node, as
-  // `getMyArcIdentifier` names the mapper's own.
+  // Maintenance messages, for mappers that were created to "handle" them; see mapper_messages.h. `sender` is
+  // the sender's node. `getMyArcIdentifier` returns the mapper's own.
   kt::SlaveConnector<DVM::error_response_t(uint32_t arc, void* sender, DVM::Message*)>
       handleUpstreamDVMMessageFromDownstream{this, "handleUpstreamDVMMessageFromDownstream"};
   kt::SlaveConnector<DVM::error_response_t(uint32_t arc, void* sender, DVM::Message*)>
       handleDownstreamDVMMessageFromUpstream{this, "handleDownstreamDVMMessageFromUpstream"};
-  /// The neighbours that the last reset has found; false before the first one.
+  /// Gets the neighbours that the last reset has found. Returns false before the first reset.
   kt::MasterConnector<bool(NodeRecords& upstream, NodeRecords& downstream)> getDVMNodesCanSendTo{
       this, "getDVMNodesCanSendTo"};
   kt::MasterConnector<DVM::error_response_t(const DVMNodeRecord&, DVM::Message*)> sendDVMMessage{
@@ -110,7 +110,7 @@ struct TQBusMapperControl : kt::Port {
   kt::MasterConnector<void*()> getMyArcIdentifier{this, "getMyArcIdentifier"};
   kt::MasterConnector<void(std::ostream&, const std::string& prefix)> printDVMNodes{this, "printDVMNodes"};
 
-  // Snoops, likewise. What is injected goes on to the masters.
+  // Snoops, for mappers that were created to "handle" them. Inject them to pass them on to the masters.
   kt::SlaveConnector<void(KWO::SnoopRequest*, bool debug)> handleSnoopRequest{this, "handleSnoopRequest"};
   kt::MasterConnector<void(KWO::SnoopRequest*, bool debug)> injectSnoopRequest{this, "injectSnoopRequest"};
   kt::MasterConnector<void(uint32_t input, KWO::SnoopRequest*, bool debug)> injectSnoopRequestOnUpstreamPort{
@@ -135,14 +135,14 @@ enum class accessMode : uint8_t {
 };
 
 struct slave_config_t {
-  /// One bit for each kind of access (`accessKind`). Others are answered with OK and touch nothing. These are
-  /// the reads and writes; cache maintenance and barriers have nothing to do here.
+  /// One bit for each kind of access (see access_kind.h) that is served. Others succeed without any effect.
+  /// The default selects reads and writes: cache maintenance and barriers have nothing to do here.
   uint32_t kindMask = 0x00C5F83F;
   bool deviceAtomicsAllowed = false;    // requests with a payload may go to the device
   bool atomicsServed = false;           // memory performs far atomic operations
   bool zeroBeatAccessesServed = false;  // the device is also called for accesses without data
   bool exclusivesServed = false;        // exclusive accesses to memory go to the device instead of failing
-  bool trackUnwrittenReads = false;     // memory reports reads of what nobody has written
+  bool trackUnwrittenReads = false;     // memory reports reads of bytes that were never written
 };
 
 struct TQBusSlaveRegionInfo {
@@ -150,8 +150,8 @@ struct TQBusSlaveRegionInfo {
   uint64_t end = 0;  // exclusive
 };
 
-/// The owner of a bus slave sets it up and reaches its memory. Limits are exclusive; all ones stands for the
-/// top of the address space.
+/// For the owner of a bus slave, to set it up and to use its memory. Limits are exclusive, but all ones means
+/// the end of the address space.
 struct BusSlaveControl : kt::Port {
   BusSlaveControl() {
     provideReadStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
@@ -165,20 +165,20 @@ struct BusSlaveControl : kt::Port {
     });
   }
 
-  /// What memory holds until it is written: two words in turn.
+  /// Sets what memory contains until it is written: two words that alternate.
   kt::SlaveConnector<void(uint32_t, uint32_t)> setFillPattern{this, "setFillPattern"};
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, accessType, accessMode)> setAccess{this,
                                                                                             "setAccess"};
-  /// Host memory at the address, and in `limit` the address at which it ends.
+  /// Returns the host memory at the address, and sets `limit` to the address where it ends.
   kt::SlaveConnector<const uint8_t*(uint64_t address, uint64_t* limit)> getReadStorage{this,
                                                                                        "getReadStorage"};
   kt::SlaveConnector<uint8_t*(uint64_t address, uint64_t* limit)> getWriteStorage{this, "getWriteStorage"};
-  /// Walks the storage that is in use, from the lowest address up.
+  /// List the storage that is in use, from the lowest address up.
   kt::SlaveConnector<uint32_t()> getRegionIterHandle{this, "getRegionIterHandle"};
   kt::SlaveConnector<bool(uint32_t, TQBusSlaveRegionInfo*)> getNextRegionInfo{this, "getNextRegionInfo"};
   kt::SlaveConnector<void(uint32_t)> closeRegionIterHandle{this, "closeRegionIterHandle"};
-  // The owner's own memory for a range; null goes back to the slave's. The `Ex` forms also say how long it
-  // takes for each byte, in seconds.
+  // Let the owner provide the memory for a range; null returns to the slave's own. The `Ex` forms also set
+  // the latency, in seconds per byte.
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, const uint8_t*)> provideReadStorage{
       this, "provideReadStorage"};
   kt::SlaveConnector<void(uint64_t base, uint64_t limit, const uint8_t*, double latency)>

@@ -1,4 +1,4 @@
-// Address ranges, with both ends included, so that the last byte of the address space has its place.
+// Address ranges. They include both ends, so that a range can contain the last byte of the address space.
 #pragma once
 
 #include <algorithm>
@@ -12,14 +12,14 @@ struct Range {
   uint64_t first = 1;  // the empty range is {1, 0}
   uint64_t last = 0;
 
-  /// Empty when the size is 0 or the end would pass the top of the address space. The size of the whole
-  /// address space is all ones.
+  /// Empty if the size is 0 or the range would go beyond the end of the address space. All ones stands for
+  /// the size of the whole address space.
   static constexpr Range ofSize(uint64_t base, uint64_t size) {
     if (base == 0 && size == ~uint64_t{0}) return all();
     return size == 0 || base + (size - 1) < base ? Range{} : Range{base, base + (size - 1)};
   }
   static constexpr Range all() { return {0, ~uint64_t{0}}; }
-  /// The 4 KiB page that holds the address.
+  /// The 4 KiB page that contains the address.
   static constexpr Range page(uint64_t address) {
     return {address & ~(kPageSize - 1), address | (kPageSize - 1)};
   }
@@ -34,11 +34,11 @@ struct Range {
   constexpr bool overlaps(const Range& other) const {
     return !empty() && !other.empty() && first <= other.last && other.first <= last;
   }
-  /// The part that both have.
+  /// The part that is in both ranges.
   constexpr Range operator&(const Range& other) const {
     return overlaps(other) ? Range{std::max(first, other.first), std::min(last, other.last)} : Range{};
   }
-  /// The same range seen from elsewhere; the distance may be negative.
+  /// This range moved by a distance, which may be negative.
   constexpr Range movedBy(uint64_t distance) const {
     return empty() ? Range{} : Range{first + distance, last + distance};
   }

@@ -1,4 +1,4 @@
-// A value for every address, stored by the ranges that share it.
+// A value for every address, stored once for each range of addresses that share it.
 #pragma once
 
 #include <cstdint>
@@ -43,7 +43,7 @@ class RangeMap {
     auto holder = std::prev(values_.upper_bound(address));
     if (holder->first != address) values_.emplace_hint(std::next(holder), address, holder->second);
   }
-  /// Neighbours with the same value become one range.
+  /// Joins adjacent ranges that have the same value.
   void joinAround(Range range) {
     auto at = values_.find(range.first);
     if (at != values_.begin()) --at;

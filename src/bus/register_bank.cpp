@@ -19,7 +19,7 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
                            RegisterHooks hooks)
     : device_(device), rules_(rules), hooks_(std::move(hooks)) {
   place(device.componentType(), offsets);
-  const bool hasHooks = hooks_.before || hooks_.refused;  // most banks are spared the questions
+  const bool hasHooks = hooks_.before || hooks_.refused;  // most banks have none, and skip the checks
   const auto bind = [&](auto&... accesses) {
     if (hasHooks) {
       (accesses.addBinding([this](auto transaction) { return this->serve(transaction); }), ...);

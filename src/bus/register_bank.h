@@ -1,5 +1,5 @@
 // The registers of a device on the bus. The rows of the component type's register table serve the bus, debug
-// accesses and the debugger's view alike. One wire brings them to the device's bus slave:
+// accesses and the debugger's view alike. One wire connects them to the device's bus slave:
 //
 //   {"busslave.device", tq::registers({.writes = tq::kWords})}
 //
@@ -32,49 +32,48 @@ inline constexpr AccessRules kWords{4};
 inline constexpr AccessRules kAnyAccess{~0u, Place::Anywhere};
 inline constexpr AccessRules kAnyAtWords{~0u, Place::LostBetweenWords};
 
-/// What a device accepts; anything else is answered with a bus error and has no effect. A narrow read gets
-/// its own bytes of the register, a wide one all that its function answers; a narrow write gives the register
-/// the bytes written and zeros above them. A register ends where the next one begins, or with its word: those
-/// of 8 or 16 bits may lie side by side.
+/// The accesses that a device accepts; others end in a bus error and have no effect. A narrow read returns
+/// the bytes that it addresses, a wide one the whole value. A narrow write passes zeros for the upper bytes.
+/// A register ends where the next one starts, or with its word: 8-bit and 16-bit registers can share a word.
 struct RegisterRules {
   AccessRules reads = {};
   AccessRules writes = {};
-  bool narrowReadsGetLowestBits = false;  // wherever in the word they aim
+  bool narrowReadsGetLowestBits = false;  // whichever bytes of the word they address
   bool reportsUnknownAddresses = false;
   bool mustBePrivileged = false;
   bool writesMustBeSecure = false;
-  uint32_t ignoredWriteSizes = 0;  // these succeed without any effect, whatever else is wrong with them
+  uint32_t ignoredWriteSizes = 0;  // these succeed without any effect, even if they break other rules
 };
 
-/// One access, as a device looks at it.
+/// An access as the functions below see it.
 struct RegisterRequest {
   bool isRead;
-  uint64_t address;  // in the bank
+  uint64_t address;  // within the bank
   uint32_t size;     // in bytes
-  uint64_t data;     // what is written
+  uint64_t data;     // the value to write
   const TransactionAttributes& attributes;
 };
 
-/// What a device can add to the rules of a bank. All of them are optional.
+/// Functions that a device can add to the rules of a bank. All of them are optional.
 struct RegisterHooks {
   /// Called before the rules are checked. Any result but None is final: the access reads 0 and has no effect.
   std::function<Tx_Result(const RegisterRequest&)> before = {};
-  std::function<void(const RegisterRequest&)> refused = {};  // the access ends in a bus error
-  std::function<void(const RegisterRequest&)> unknown = {};  // there is no register at the address
+  std::function<void(const RegisterRequest&)> refused = {};  // called if the access ends in a bus error
+  std::function<void(const RegisterRequest&)> unknown = {};  // called if no register has this address
 };
 
 class RegisterBank final : public Device {
  public:
-  /// With the registers of the device's type, or, for a device that answers on several ports, with those
-  /// whose offsets lie in the range; on the bus it starts at 0.
+  /// Contains the registers of the device's type. If a device has several ports, give the bank of each port a
+  /// range of register offsets; on the bus, it starts at 0.
   explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all(),
                         RegisterHooks hooks = {});
 
-  /// For a register's functions: who accesses it. The attributes are empty if a debugger looks at the device.
+  /// The attributes of the access that a register's function serves; empty if a debugger looks at the device.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
-  /// False while a debugger looks at the device itself.
+  /// False if a debugger looks at the device itself.
   bool isAccessedOverBus() const { return attributes_ != &kNobody; }
-  /// In bytes, for a register that is half of a wider one.
+  /// The size of the current write in bytes, for registers that are half of a wider one.
   uint32_t accessSize() const { return accessSize_; }
 
  private:
@@ -92,7 +91,7 @@ class RegisterBank final : public Device {
   }
   template <class Access>
   bool accepts(Transaction<Access> transaction) const;
-  /// The register that holds the address, or null.
+  /// The register that contains the address, or null.
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
     const uint64_t place = transaction.address >> placeBits_;
@@ -112,7 +111,7 @@ class RegisterBank final : public Device {
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
-  uint32_t placeBits_ = 2;  // places are words, unless registers lie closer together
+  uint32_t placeBits_ = 2;  // a place is a word, or less if registers are closer together
   std::vector<const kt::Register*> byPlace_;
   const TransactionAttributes* attributes_ = &kNobody;
   uint32_t accessSize_ = 4;

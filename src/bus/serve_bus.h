@@ -1,4 +1,4 @@
-// How a component serves a bus port, whichever of the port's behaviours an access comes by.
+// How a component serves a bus port, whichever behaviour of the port is called.
 #pragma once
 
 #include "bus/channel.h"
@@ -6,13 +6,13 @@
 
 namespace tq {
 
-/// Serves "read", "write", "debugRead" and "debugWrite", for callers without a generator, by the port's own
-/// "doReadAccess" and "doWriteAccess".
+/// Implements "read", "write", "debugRead" and "debugWrite", for callers without a generator, with the port's
+/// own "doReadAccess" and "doWriteAccess".
 void serveWholeTransactions(Bus& port);
 
 template <class Access, class Component>
 Tx_Result serveAccess(Component& component, DownstreamRequest<Access>& request) {
-  constexpr uint32_t kMostHops = 100;  // a bus that leads back to itself has no end
+  constexpr uint32_t kMostHops = 100;  // in case the bus leads back to itself
   if (++request.hops > kMostHops) [[unlikely]] {
     request.channel->reusable = false;
     return request.record->finish(Tx_Result::SLVERR);
@@ -24,8 +24,8 @@ Tx_Result serveAccess(Component& component, DownstreamRequest<Access>& request) 
   return component.access(request);
 }
 
-/// Every access through the port goes to the component's `access(DownstreamRequest<Access>&)`. The component
-/// is a `BusNode`.
+/// Sends every access through the port to the component's `access(DownstreamRequest<Access>&)`, and every
+/// probe to its `answerProbe()`.
 template <class Component>
 void serveBus(Bus& port, Component& component) {
   port.doReadAccess.addBinding(

@@ -7,7 +7,7 @@ namespace tq {
 
 namespace {
 
-/// Host memory that the target offers, as the caller addresses it.
+/// Converts the window of the offered host memory from the target's addresses to the caller's.
 template <class Access>
 void offerToCaller(const Channel<Access>& channel, DataTransferRecord& record) {
   if (record.directWindow.empty()) return;
@@ -38,7 +38,7 @@ Tx_Result accessOnce(Bus& port, const TransactionAttributes& attributes, uint64_
   request.hops = hops;
   const TransactionAttributes* const given = record.attributes;
   const Tx_Result result = port.doAccess<Access>()(&request);
-  record.attributes = given;  // the target has put the channel's there
+  record.attributes = given;  // the target has replaced them with the channel's
   offerToCaller(channel, record);
   const uint64_t windowEnd = channel.window.last;
   if (result != kTooLong || last <= windowEnd) return result;

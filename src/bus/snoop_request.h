@@ -1,18 +1,17 @@
-// Snoops: what a target asks the caches of the masters above it, before it answers an access to bytes that
-// they may hold.
+// Snoops: before a target serves an access to bytes that caches may hold, it asks the masters above it.
 #pragma once
 
 #include "bus/transaction.h"
 
 namespace KWO {
 
-/// Each cache on the way adds its answer. A master hears the question once for each way that leads from it to
-/// the target, and addresses often have several.
+/// Each cache on the way adds its answer. A master gets the request once for each route from it to the
+/// target, and there are often several.
 struct SnoopRequest {
   // Bits of the response.
   static constexpr uint32_t kDataTransfer = 1;  // `data` holds the whole cache line
   static constexpr uint32_t kError = 2;
-  static constexpr uint32_t kPassDirty = 4;  // whoever asks has to write the line back
+  static constexpr uint32_t kPassDirty = 4;  // the requester must write the line back
   static constexpr uint32_t kIsShared = 8;   // the cache keeps a copy
   static constexpr uint32_t kWasUnique = 16;
 

@@ -1,5 +1,5 @@
-// What a memory page does with accesses that few masters make: cache maintenance, atomic operations and
-// questions for host memory; and with every access where a slave tracks what was written or takes its time.
+// How a memory page serves rare accesses: cache maintenance, atomic operations and requests for host memory.
+// If a slave tracks writes or has memory with a latency, all its accesses come here.
 #include <array>
 #include <utility>
 
@@ -63,7 +63,7 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
   }
   const bool isOnlyWatched = !hasLatency_ && !slave_.isSpecial();
   if (!Access::isRead || !isOnlyWatched)
-    record.refuseDirectAccess();  // the next one has to come by here, too
+    record.refuseDirectAccess();  // so that the next access also comes here
   if (record.beats == 0 || record.attributes->isExclusive())
     return accessMemory<Access>(part, address, record);
 
@@ -103,7 +103,8 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
   }
   if constexpr (Access::isRead) {
     if (extras.readOnlyDirect) {
-      // From here on nobody may write past the page; but whoever has got a whole block keeps it.
+      // From now on, every write to the page must be noticed. Masters that use a whole block directly would
+      // write unnoticed.
       if (slave_.storage_.isOpen(base_)) return record.refuseDirectAccess();
       if (!std::exchange(isWatched_, true)) slave_.takeBack(Range::page(base_));
     }
@@ -127,7 +128,7 @@ void MemoryPage::tellOfWrite() {
   if (std::exchange(isWatched_, false)) slave_.takeBack(Range::page(base_));
 }
 
-/// One warning for each beat that has bytes which nobody has written.
+/// Reports each beat with bytes that were never written.
 void MemoryPage::reportUnwritten(uint64_t address, const DataTransferRecord& record) {
   const uint32_t size = record.beatSize();
   for (uint64_t beat = address; beat < address + record.bytes(); beat += size) {

@@ -84,7 +84,7 @@ TEST_F(SpecialAccess, MemoryPerformsAtomicOperationsWhenItIsToldTo) {
   EXPECT_EQ(misaligned.response, Tx_Result::SLVERR);
 }
 
-TEST_F(SpecialAccess, ReportsReadsOfWhatNobodyHasWritten) {
+TEST_F(SpecialAccess, ReportsReadsOfUnwrittenMemory) {
   configure({.trackUnwrittenReads = true});
   EventLog log(*slave, "ArchMsg.Warning.uninitialized_data_read");
   uint16_t half;
@@ -146,7 +146,7 @@ TEST_F(SpecialAccess, BringsTagsToADeviceThatKnowsThem) {
   EXPECT_TRUE(bus->writeWithMetadata(0x15, nullptr, 2, &tag)) << "for the granule of the address";
 }
 
-TEST_F(SpecialAccess, AddsUpWhatMemoryTakes) {
+TEST_F(SpecialAccess, AddsUpTheLatencyOfMemory) {
   alignas(8) uint8_t memory[0x1000] = {42};
   EXPECT_EQ(read(0), 0u);
   control.provideReadWriteStorageEx(0, 0x1000, memory, 10e-9, 20e-9);
@@ -178,7 +178,7 @@ TEST_F(SpecialAccess, OffersHostMemoryOfAPartOfAPage) {
   EXPECT_FALSE(question.directReadPtr) << "the device has none, whatever the record held before";
 }
 
-TEST_F(SpecialAccess, OffersNoBlockWherePagesLieApart) {
+TEST_F(SpecialAccess, OffersNoBlockIfItsPagesAreSeparate) {
   constexpr uint64_t block = 64 << 20;
   control.setAccess(0, block, accessType::ReadWrite, accessMode::Memory);
   bus->write32(0x10, 1);
@@ -194,15 +194,15 @@ TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
     }
     int changes = 0;
     bool isTooLate = false;
-    DirectAccess other;  // somebody else's
+    DirectAccess other;  // another master's
   } reader;
-  bus->write32(0x10, 1);  // a way that has to be taken back
+  bus->write32(0x10, 1);  // makes the master remember a route
   DirectAccess direct;
   EXPECT_TRUE(bus->requestDirectAccess(true, 0x10, direct, {.readOnlyDirect = true}));
   EXPECT_FALSE(direct.mayWrite);
   bus->setBusMasterObserver(&reader);
   for (int i = 0; i < 3; ++i) read(0x10);
-  bus->writeBurst(0x10, nullptr, 2, 0);  // only asks for the way
+  bus->writeBurst(0x10, nullptr, 2, 0);  // only looks for the route
   EXPECT_EQ(reader.changes, 0);
   for (int i = 0; i < 3; ++i) bus->write32(0x10, 2);
   EXPECT_EQ(reader.changes, 1) << "once, until it asks again";
@@ -219,8 +219,8 @@ TEST_F(SpecialAccess, TellsAReaderWhenSomebodyHasWritten) {
   EXPECT_FALSE(reader.isTooLate) << "the other one could have written by then";
 }
 
-/// A slave that only knows the longer forms.
-TEST(BusSlaveControl, LeadsThePlainFormsToTheLongerOnes) {
+/// A slave that implements only the `Ex` forms.
+TEST(BusSlaveControl, ForwardsThePlainFormsToTheExtendedOnes) {
   BusSlaveControl owner, slave;
   double latency = 1;
   slave.provideReadStorageEx.addBinding(
@@ -230,7 +230,7 @@ TEST(BusSlaveControl, LeadsThePlainFormsToTheLongerOnes) {
   EXPECT_EQ(latency, 0.0);
 }
 
-TEST(StorageAlignment, TellsWhatItHasRead) {
+TEST(StorageAlignment, PrintsItsSettings) {
   const struct {
     const char* text;
     int hostPage, oneKiB, unaligned;

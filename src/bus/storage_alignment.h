@@ -1,4 +1,4 @@
-// How memory pages shall lie in host memory, as QUARNEL_BUS_SLAVE_UNALIGNED says: in percent.
+// The alignment of memory pages on the host that QUARNEL_BUS_SLAVE_UNALIGNED asks for, in percent.
 #pragma once
 
 #include <iosfwd>
@@ -10,11 +10,11 @@ struct StorageAlignment {
   int hostPage = 100;
   int oneKiB = 0;
 
-  /// Tells what it has read. A text that can't be read ends the program.
+  /// Prints what it has read. An invalid text aborts the program.
   static StorageAlignment parse(std::string_view text, std::ostream& out, std::ostream& errors);
 };
 
-/// Reads the environment once for the process. Nothing here depends on it: pages lie where they lie.
+/// Reads the variable and prints its settings, once per process. They have no other effect.
 void reportStorageAlignment();
 
 }  // namespace tq

@@ -12,7 +12,7 @@
 
 namespace tq::test {
 
-/// Decides as the test says, and counts the questions.
+/// Decides as the test wants, and counts how often it is asked.
 class TestGate final : public Gate {
  public:
   static const kt::ComponentType& type() {
@@ -28,7 +28,7 @@ class TestGate final : public Gate {
  private:
   uint32_t remap(RemapRequest& request) override {
     ++questions;
-    const auto decision = decide;  // which may decide to decide otherwise from now on
+    const auto decision = decide;  // a copy, because it may replace `decide`
     return decision(request);
   }
 };

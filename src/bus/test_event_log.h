@@ -1,4 +1,4 @@
-// For tests: what a trace source tells, one text for each event, such as "PADDR=1003 WIDTH=10 DATA=[0102]".
+// For tests: records the events of a trace source, each as a text such as "PADDR=1003 WIDTH=10 DATA=[0102]".
 #pragma once
 
 #include <string>

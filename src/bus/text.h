@@ -1,4 +1,4 @@
-// What travels on the bus, as messages and traces show it.
+// Texts for accesses, results and snoops, as messages and traces show them.
 #pragma once
 
 #include <ostream>
@@ -18,14 +18,14 @@ inline std::ostream& operator<<(std::ostream& out, Operation operation) { return
 /// "id:3-s-0000000020000010-4Bx2-iSP-ic0-oc0".
 std::string describeAccess(uint64_t address, const DataTransferRecord& record);
 
-/// The result of two parts of one access. The first failure counts, unless it was only the exclusive part.
+/// Combines the results of two parts of an access. The first failure counts, but others replace EXABORT.
 Tx_Result merge(Tx_Result first, Tx_Result second);
 
 }  // namespace tq
 
 namespace KWO {
 
-/// The answer of the caches: "PassClean-Shared-DataTransfer".
+/// The answer of the caches, such as "PassClean-Shared-DataTransfer".
 std::string describeResponse(uint32_t response);
 std::ostream& operator<<(std::ostream& out, const SnoopRequest& request);
 

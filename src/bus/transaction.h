@@ -1,4 +1,4 @@
-// What travels on the bus: the attributes of an access, the record of its data, and its result.
+// An access on the bus: its attributes, the record of its data, and its result.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ struct Operation;
 
 namespace tq {
 
-/// The two kinds of access. What serves both is written once, as a template over them.
+/// The two kinds of access. Code that serves both is a template with one of these as its parameter.
 struct AccessRead {
   static constexpr bool isRead = true;
   using Byte = const uint8_t;  // what a host pointer for this access points to
@@ -30,12 +30,12 @@ enum class Tx_Result : uint32_t {
   OK = 1,
   SLVERR = 2,
   WONT_PREFETCH = 5,  // not served as a data access
-  DECERR = 6,         // nobody lives at the address
+  DECERR = 6,         // nothing is at the address
   EXABORT = 7,        // the exclusive access failed
   RESET_OCCURRED = 10,
 };
 
-/// What an access does for caches. Ordinary reads and writes are Default.
+/// What an access means to caches. Ordinary reads and writes are Default.
 enum class Operation : uint32_t {
   ReadNoSnoop = 0,
   ReadOnce = 1,
@@ -73,13 +73,13 @@ struct TransactionAttributes {
   static constexpr uint32_t kDebug = 1u << 18;
   static constexpr uint32_t kLocked = 1u << 20;
   static constexpr uint32_t kTranslated = 1u << 21;    // a device has translated the address
-  static constexpr uint32_t kNonStallable = 1u << 24;  // nobody may wait for a translation
+  static constexpr uint32_t kNonStallable = 1u << 24;  // the access must not wait for a translation
   static constexpr uint32_t kSecurityHigh = 1u << 26;  // with kNonSecure, one of four security states
   // Bits of the user flags.
   static constexpr uint32_t kTargetSecure = 1u << 1;  // the label that the attribution labeller writes
   // The class of a request, in the lowest bits of the request flags. Ordinary accesses are of class 0.
   static constexpr uint32_t kClassMask = 0xF;
-  static constexpr uint32_t kPayloadClass = 2;              // it is its payload that matters
+  static constexpr uint32_t kPayloadClass = 2;              // the payload says what to do
   static constexpr uint32_t kNotRoutedByAddress = 1u << 4;  // in the request flags
 
   uint32_t attributes = 0;
@@ -103,7 +103,7 @@ struct TransactionAttributes {
 };
 inline constexpr TransactionAttributes TransactionAttributes::kNone;
 
-/// Something that a request brings to its target beside the data, by a type that both know.
+/// Something that a request carries to its target in addition to data. Both sides must know its type.
 struct UserPayloadBase {
   static constexpr uint32_t kFarAtomic = 2;  // `payload` is a far_atomic::Operation
 
@@ -116,57 +116,58 @@ struct UserPayloadBase {
   uint32_t type;
 };
 
-/// What few accesses carry. Those that `isSpecial` find their way each for itself and end at an end point of
-/// their own, so that all others are spared the questions.
+/// Details that few accesses have. If they make an access special, it always looks for its own route and ends
+/// at a special end point, so that ordinary accesses needn't check for them.
 struct AccessExtras {
   Operation operation = Operation::Default;
   uint32_t operationArg1 = 0;  // for masters and slaves that know what they mean
   uint32_t operationArg2 = 0;
   uint8_t operationFlag = 0;
   UserPayloadBase* userPayload = nullptr;
-  uint8_t* metadata = nullptr;  // tags that the access brings or fetches, for targets that keep some
+  uint8_t* metadata = nullptr;  // tags to write or read, for targets that keep tags
   uint64_t metadataAux = 0;
-  /// Only asks for host memory, also for a part of a page and for memory with a latency.
+  /// Moves no data and asks only for host memory, which may be less than a page or have a latency.
   bool asksForHostMemory = false;
-  uint64_t wantedBytes = 0;  // of host memory in one piece, when a page isn't enough
+  uint64_t wantedBytes = 0;  // of contiguous host memory, if a page isn't enough
   uint64_t offeredBytes = 0;
-  /// For reading alone: when somebody has written to the page, the bus map changes there. The answer says the
-  /// same for memory that others have in this way.
+  /// Asks for host memory that is only read: the next write to the page is then reported as a change of the
+  /// bus map. The target sets this if other masters already have the page on these terms.
   bool readOnlyDirect = false;
-  uint64_t directLatency = 0;  // of the host memory, in ticks for each byte
-  uint64_t latency = 0;        // what the access took downstream, in ticks: whoever takes time adds to it
+  uint64_t directLatency = 0;  // of the host memory, in ticks per byte
+  uint64_t latency = 0;        // the time taken downstream, in ticks: each component adds its own
 
   bool isProbe = false;  // see bus_node.h
 
   bool isSpecial() const { return operation != Operation::Default || userPayload || asksForHostMemory; }
 };
 
-/// The data of one access and what its target answers beside them. It travels unchanged from hop to hop.
+/// The data of an access, and what else its target returns. Hops pass the record on unchanged.
 struct DataTransferRecord {
   uint8_t* data = nullptr;         // beats * beatSize() bytes, read into or written from
-  uint32_t beats = 1;              // 0 moves no data and only asks for the way
+  uint32_t beats = 1;              // 0 moves no data and only looks for the route
   int32_t widthCode = -1;          // log2 of the bytes in a beat, 0 to 4; -1 moves no data
-  uint8_t* beatResults = nullptr;  // when given, one result for each beat
+  uint8_t* beatResults = nullptr;  // optional: one result for each beat
   uint32_t beatsDone = 0;
   const TransactionAttributes* attributes = &TransactionAttributes::kNone;  // as the target sees them
 
-  // Direct access: a master that asks for it may be given a host pointer to the bytes of `directWindow`, in
-  // the target's addresses. Whoever must see every access takes the question out.
+  // Direct access: a master that requests it may get a host pointer to the bytes of `directWindow`, a range
+  // of the target's addresses. Components that must see every access call refuseDirectAccess().
   bool directRequested = false;
   Range directWindow;
   const uint8_t* directReadPtr = nullptr;
   uint8_t* directWritePtr = nullptr;
 
-  AccessExtras* extras = nullptr;  // mostly none
+  AccessExtras* extras = nullptr;  // null for most accesses
 
   uint32_t beatSize() const { return widthCode < 0 ? 0 : 1u << widthCode; }
   uint64_t bytes() const { return uint64_t{beats} * beatSize(); }
-  /// Of which nobody wants to hear more than how it ended. Nearly all accesses are like that.
+  /// True for nearly all accesses: a single beat, without a separate result for it.
   bool isSingleBeat() const { return beats == 1 && !beatResults; }
 
   bool isSpecial() const { return extras && extras->isSpecial(); }
   bool isProbe() const { return extras && extras->isProbe; }
-  /// The operation that the access performs at its target. It travels as a read, but it writes.
+  /// The atomic operation that the access performs at its target, or null. Such an access is sent as a read,
+  /// though it also writes.
   far_atomic::Operation* atomic() const {
     const UserPayloadBase* payload = extras ? extras->userPayload : nullptr;
     const bool isAtomic = payload && payload->type == UserPayloadBase::kFarAtomic;
@@ -177,13 +178,13 @@ struct DataTransferRecord {
     directRequested = false;
     forgetHostMemory();
   }
-  /// Whoever uses the record again has an earlier answer in it.
+  /// Call this before you use a record again: it may contain an earlier answer.
   void forgetHostMemory() {
     directWindow = {};
     directReadPtr = nullptr;
     directWritePtr = nullptr;
   }
-  /// Every beat ended the same way.
+  /// Gives every beat the same result, and returns it.
   Tx_Result finish(Tx_Result result) {
     beatsDone = beats;
     if (beatResults) std::memset(beatResults, static_cast<int>(result), beats);
@@ -191,7 +192,7 @@ struct DataTransferRecord {
   }
 };
 
-/// An access as a device sees it. It travels in registers.
+/// An access as a device sees it. It is small enough to be passed in registers.
 template <class Access>
 struct Transaction {
   uint64_t address = 0;
@@ -203,10 +204,10 @@ struct Transaction {
   bool isNonSecure() const { return attributes().isNonSecure(); }
   bool isDebug() const { return attributes().isDebug(); }
 
-  /// Answers a read from a register of 32 or 64 bits; a narrower read gets the bytes at its own lanes.
+  /// Return the value of a 32-bit or 64-bit register. A narrower read gets only the bytes that it addresses.
   Tx_Result setReturnData32(uint32_t value) const requires Access::isRead { return answer(value); }
   Tx_Result setReturnData64(uint64_t value) const requires Access::isRead { return answer(value); }
-  /// The value written, as wide as the access and at most 64 bits.
+  /// The written value, as wide as the access but at most 64 bits.
   uint64_t writtenData() const requires(!Access::isRead) {
     uint64_t value = 0;
     std::memcpy(&value, record->data, std::min<size_t>(size(), sizeof value));
@@ -219,7 +220,7 @@ struct Transaction {
     if (size() == sizeof(T)) {
       std::memcpy(record->data, &value, sizeof(T));
     } else if (size() > 0) {
-      std::array<uint8_t, 2 * sizeof(T) + 16> lanes{};  // what lies beyond the register reads as zero
+      std::array<uint8_t, 2 * sizeof(T) + 16> lanes{};  // bytes beyond the register read as zero
       std::memcpy(lanes.data(), &value, sizeof(T));
       std::memcpy(record->data, lanes.data() + address % sizeof(T), size());
     }

@@ -1,9 +1,8 @@
-// Lets a device take part in what travels beside the accesses on one of its bus ports: maintenance messages
-// and snoops.
+// Lets a device send and receive maintenance messages, and receive snoops, on one of its bus ports:
 //
 //   tq::DVMPort port_{tqbus_m_, tq::DVMPort::Side::Master, 0, *this};
 //   ...
-//   port_.discoverDVMNodes();  // at a reset, when the bus is there
+//   port_.discoverDVMNodes();  // at a reset, when the bus is complete
 //   port_.sendDVMMessage(message);
 #pragma once
 
@@ -12,13 +11,13 @@
 
 namespace tq {
 
-/// A device that hears of them. It tells its ports apart by their index.
+/// A device that has such ports. It tells them apart by their index.
 class DVMPortOwner {
  public:
   virtual ~DVMPortOwner() = default;
-  /// False refuses the message, and its sender hears of it.
+  /// Return false to refuse the message; its sender is told.
   virtual bool handleDVMMessage(uint32_t port, DVM::Message& message) = 0;
-  /// Only master ports get them.
+  /// Only master ports get snoops.
   virtual void handleSnoopRequest(uint32_t /*port*/, KWO::SnoopRequest& /*request*/, bool /*debug*/) {}
 };
 
@@ -29,11 +28,11 @@ class DVMPort final : private DVMNode {
   DVMPort(Bus& port, Side side, uint32_t index, DVMPortOwner& owner);
   ~DVMPort() override;
 
-  /// Looks for those whom the port reaches.
+  /// Finds the nodes that the port reaches. Until then, it sends to none.
   void discoverDVMNodes();
-  /// False when one of them refuses the message.
+  /// Returns false if one of them refuses the message.
   bool sendDVMMessage(DVM::Message& message);
-  /// Tells on standard output whether a slave port reaches anybody.
+  /// Prints on standard output whether a slave port reaches any node.
   void printDVMReachability();
 
  private:

@@ -49,10 +49,10 @@ uint32_t levelToKWOCode(exception_level_t level) {
   return level == exception_level_t::Monitor ? 1 : static_cast<uint32_t>(level);
 }
 
-/// The two address words of a message, on their way in or out.
+/// The two address words of a message, which are either read or written.
 class AddressWords {
  public:
-  /// Bits of a value, from its bit `from` up, and where they are.
+  /// Some bits of a value, from bit `from` up, and their place in the words.
   struct Bits {
     uint64_t AddressWords::*word;
     int at;
@@ -78,7 +78,7 @@ class AddressWords {
     }
     if (areRead) value = static_cast<T>(bits);
   }
-  /// A value that is only there when its flag, a bit of the first word, is set.
+  /// A value that is present only if its flag, a bit of the first word, is set.
   template <class T>
   void optional(bool& isThere, int flag, T& value, std::initializer_list<Bits> places) {
     field(isThere, {{&AddressWords::first, flag, 1}});
@@ -101,7 +101,7 @@ uint64_t Message::encode(uint64_t& second) const {
   AddressWords words{.areRead = false};
   message_type_t code = type;
   words.field(code, {kType});
-  const_cast<Message*>(this)->pack(words);  // which changes the message only when the words are read
+  const_cast<Message*>(this)->pack(words);  // which changes the message only if it reads the words
   second = words.second;
   return words.first;
 }
@@ -257,7 +257,7 @@ std::string PhysicalInstructionCacheInvalidate::toText() const {
 }
 
 void VirtualInstructionCacheInvalidate::pack(AddressWords& words) {
-  words.field(exception_level, {kLevel});  // as it is: here, the monitor's code is a reserved level
+  words.field(exception_level, {kLevel});  // without conversion: here, code 1 isn't the monitor
   words.field(security, {kSecurity});
   words.optional(vmid_valid, 6, vmid, {{kFirst, 24, 8}});
   words.optional(asid_valid, 5, asid, {{kFirst, 16, 8}});

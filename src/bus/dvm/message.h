@@ -1,6 +1,5 @@
-// Maintenance messages: what processors, interconnects and memory management units tell one another beside
-// the traffic of the bus, so that nobody goes on with a translation, a prediction or an instruction that is
-// no longer true.
+// Maintenance messages, which processors, interconnects and memory management units send one another outside
+// the bus traffic. They invalidate translations, branch predictions and instructions that are out of date.
 //
 //   DVM::BranchPredictorInvalidate message;
 //   port.sendDVMMessage(message);
@@ -24,7 +23,7 @@ enum class message_type_t : uint32_t {
   Simulator = 10000,
 };
 enum class shareability_t : uint32_t { Inner = 0, Outer = 1 };
-/// Whose translations or instructions are meant.
+/// Whose translations or instructions a message is about.
 enum class exception_level_t : uint32_t {
   HypervisorAndGuests = 0,
   Reserved = 1,
@@ -34,7 +33,7 @@ enum class exception_level_t : uint32_t {
 };
 enum class security_t : uint32_t { Both = 0, Reserved = 1, Secure = 2, NonSecure = 3 };
 
-/// How a message was received. Of several answers the largest counts, so one error is an error.
+/// How a message was received. Of several answers the largest counts, so one error is enough.
 enum class error_response_t : int32_t { ok = 0, error = 2 };
 
 const char* nameOf(message_type_t type);
@@ -48,22 +47,22 @@ requires std::is_enum_v<Enum> std::ostream& operator<<(std::ostream& out, Enum v
   return out << nameOf(value);
 }
 
-/// The exception level as the address words code it. False for a code that isn't one.
+/// Convert an exception level from and to its code in address words. Returns false if there is no such code.
 bool levelFromKWOCode(exception_level_t& level, uint32_t code);
 uint32_t levelToKWOCode(exception_level_t level);
 
 class AddressWords;
 
-/// Whoever sends a message keeps it. Receivers tell by its type what it is.
+/// The sender owns the message. Receivers recognise it by its type.
 struct Message {
   explicit Message(message_type_t type) : type(type) {}
   virtual ~Message() = default;
 
-  /// The text says "ERROR-" first when the message makes no sense.
+  /// The text starts with "ERROR-" if the message is invalid.
   void print(std::ostream& out) const { out << toText(); }
   virtual std::string toText() const = 0;
 
-  /// The message as the one or two addresses by which it travels on a bus of hardware.
+  /// Convert the message to and from the one or two addresses that carry it on a hardware bus.
   uint64_t encode(uint64_t& second) const;
   void decode(uint64_t first, uint64_t second);
 
@@ -73,9 +72,9 @@ struct Message {
  protected:
   Message(const Message&) = default;
   Message& operator=(const Message&) = default;
-  /// Tells the words where the fields are: once, for both directions.
+  /// Describes where the fields are in the address words, for both directions.
   virtual void pack(AddressWords& words) = 0;
-  /// "-outer" and the like, which most messages only say when they aren't for the inner domain.
+  /// A text such as "-outer", or nothing for the inner domain, which most messages don't mention.
   std::string unlessInner() const;
 };
 
@@ -84,7 +83,7 @@ inline std::ostream& operator<<(std::ostream& out, const Message& message) {
   return out;
 }
 
-/// The message in two address words; null when they hold none.
+/// The message in two address words; null if they contain none.
 std::unique_ptr<Message> decodeMessage(uint64_t first, uint64_t second);
 
 struct TLBInvalidate final : Message {
@@ -119,7 +118,7 @@ struct TLBInvalidate final : Message {
   uint32_t asid = 0;
   uint32_t vmid = 0;
   uint64_t address = 0;
-  uint64_t pa_info = 0;  // doesn't travel in address words
+  uint64_t pa_info = 0;  // not part of the address words
 
  private:
   void pack(AddressWords& words) override;
@@ -143,7 +142,7 @@ struct PhysicalInstructionCacheInvalidate final : Message {
 
   security_t security = security_t::Both;
   bool address_valid = false;
-  bool virtual_index_valid = false;  // is sent, but never found in address words
+  bool virtual_index_valid = false;  // encoded, but ignored by `decode`
   uint64_t address = 0;
   uint64_t virtual_index = 0;
 
@@ -169,7 +168,7 @@ struct VirtualInstructionCacheInvalidate final : Message {
   void pack(AddressWords& words) override;
 };
 
-/// Answered when everything sent before has been done.
+/// Receivers answer it when they have finished everything that was sent before.
 struct Sync final : Message {
   Sync() : Message(message_type_t::Sync) {}
   std::string toText() const override;

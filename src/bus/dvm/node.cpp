@@ -88,7 +88,7 @@ error_response_t DVMNode::send(Neighbours& neighbours, DVM::Message& message, co
   ++neighbours.messages;
   try {
     if (neighbours.messages == kDeepestMessage) throw DVM::potential_infiniteness_exception();
-    const auto records = neighbours.records;  // a receiver may search anew
+    const auto records = neighbours.records;  // a receiver may search again
     for (auto record = records.begin(); record != records.end(); ++record) {
       const bool hasGotIt = std::any_of(records.begin(), record, [&](const tq::DVMNodeRecord& earlier) {
         return earlier.node == record->node && earlier.arc == record->arc;  // through another port

@@ -1,5 +1,5 @@
-// The network of those who send, receive and pass on maintenance messages. It lies beside the bus: nodes find
-// one another by a search that runs through the bus ports, and then call each other.
+// The network of nodes that send, receive and forward maintenance messages. Nodes find one another by a
+// search through the bus ports; after that, they call each other directly.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ class DVMNode;
 
 namespace DVM {
 
-/// A search on its way through the bus ports. Each node that it meets says by which arc it knows the way.
+/// A search through the bus ports. Each node found calls `visit` with its number for the connection.
 class DownstreamVisitor {
  public:
   virtual ~DownstreamVisitor() = default;
@@ -27,7 +27,7 @@ class UpstreamVisitor {
   virtual void visit(DVMNode& node, uint32_t arc) = 0;
 };
 
-/// A search or a message goes round in circles.
+/// Thrown when a search or a message seems to go round in circles.
 struct potential_infiniteness_exception : std::exception {
   std::vector<DVMNode*> nodes;  // that it has passed, the innermost first
 };
@@ -40,18 +40,18 @@ namespace tq {
 struct DVMNodeRecord {
   DVMNode* from;
   DVMNode* node;
-  uint32_t arc;   // under which the neighbour knows the connection
-  uint32_t port;  // of `from`, through which it was found
+  uint32_t arc;   // the neighbour's number for the connection
+  uint32_t port;  // of `from`, where the neighbour was found
   bool upstream;
 
   uint32_t mask() const { return 1u << (port & 31); }
-  /// The neighbour gets a message, as from `from`.
+  /// Sends a message from `from` to the neighbour.
   DVM::error_response_t send(DVM::Message& message) const;
 };
 
 }  // namespace tq
 
-/// By itself a node passes on what it gets; components decide otherwise.
+/// A node forwards the messages that it gets, unless a component overrides this.
 class DVMNode {
  public:
   static constexpr uint32_t kOnlyArc = 0xFFFFFFFF;  // of a node with one connection
@@ -63,18 +63,17 @@ class DVMNode {
 
   const std::string& getName() const { return name_; }
 
-  /// From now on, searches that come upstream or downstream through the port find this node. The result names
-  /// the binding.
+  /// Let searches in this direction find the node through this port. The result is for `removeBinding`.
   const void* answerUpstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
   const void* answerDownstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
-  /// Finds the neighbours behind one of the owner's ports, in place of those that were known there.
+  /// Find the neighbours behind a port, and replace those that were known there.
   void searchUpstream(tq::Bus& port, uint32_t portIndex);
   void searchDownstream(tq::Bus& port, uint32_t portIndex);
 
   const std::vector<tq::DVMNodeRecord>& upstreamNodes() const { return upstream_.records; }
   const std::vector<tq::DVMNodeRecord>& downstreamNodes() const { return downstream_.records; }
 
-  // The worst answer counts. `except` gets nothing.
+  // Send to all neighbours but `except`, and return the worst answer.
   DVM::error_response_t sendDVMMessageUpstream(DVM::Message& message, const DVMNode* except = nullptr);
   DVM::error_response_t sendDVMMessageDownstream(DVM::Message& message, const DVMNode* except = nullptr);
   DVM::error_response_t sendDVMMessageToAll(DVM::Message& message, const DVMNode* except = nullptr);
@@ -88,7 +87,7 @@ class DVMNode {
   void printDVMNode(std::ostream& out, const std::string& indent) const;
 
  protected:
-  /// What the node itself does with a message that it passes on.
+  /// What the node itself does with a message that it forwards.
   virtual DVM::error_response_t handleDVMMessageLocally(DVMNode& /*sender*/, uint32_t /*arc*/,
                                                         DVM::Message&) {
     return DVM::error_response_t::ok;
@@ -103,7 +102,7 @@ class DVMNode {
     DVMNode& owner;
     const bool upstream;
     std::vector<tq::DVMNodeRecord> records;
-    std::vector<uint32_t> searchedPorts;  // the present one last
+    std::vector<uint32_t> searchedPorts;  // the current one last
     uint32_t messages = 0;
   };
   template <class Search>

@@ -10,7 +10,7 @@
 namespace tq {
 namespace {
 
-/// Notes what reaches it: the port's index and the message or the snoop.
+/// Records what it receives: the port's index and the message or the snoop.
 struct Owner : DVMPortOwner {
   bool handleDVMMessage(uint32_t port, DVM::Message& message) override {
     heard.push_back(std::to_string(port) + " " + message.toText());
@@ -39,7 +39,7 @@ TEST(MaintenanceNetwork, ReachesAcrossDecodersAndGates) {
   DVMPort master(busPort(*board->findChild("master"), "tqbus_m"), DVMPort::Side::Master, 35, above);
   DVMPort slave(memory, DVMPort::Side::Slave, 4, below);
 
-  DVMPort(memory, DVMPort::Side::Slave, 5, below);  // has gone again, and nobody finds it
+  DVMPort(memory, DVMPort::Side::Slave, 5, below);  // destroyed at once, so nobody finds it
 
   DVM::Sync sync;
   EXPECT_TRUE(master.sendDVMMessage(sync)) << "it knows nobody yet";
@@ -67,7 +67,7 @@ TEST(MaintenanceNetwork, ReachesAcrossDecodersAndGates) {
   EXPECT_EQ(snoop.response, KWO::SnoopRequest::kIsShared);
 }
 
-/// A mapper between a master's port and a slave's, as its parameters say.
+/// A mapper between a master's port and a slave's, with the parameters that a test gives it.
 struct MapperMessagesTest : testing::Test {
   void build(const std::string& messages, const std::string& snoops) {
     mapper = TQBusMapper::modifierx2().instantiate("top:mapper", nullptr,
@@ -174,8 +174,8 @@ TEST_F(MapperMessagesTest, RefusesModesThatItDoesNotKnow) {
       "Allowed values are:-\n");
 }
 
-/// Two nodes that pass on what they get, each of them above the other.
-TEST(MaintenanceNetwork, EndsWhatGoesRoundInCircles) {
+/// Two nodes that forward messages, each upstream of the other.
+TEST(MaintenanceNetwork, EndsSearchesAndMessagesThatGoRoundInCircles) {
   DVMNode first("first"), second("second");
   Bus ports[2];
   first.answerUpstreamSearches(ports[0]);
@@ -197,7 +197,7 @@ TEST(MaintenanceNetwork, EndsWhatGoesRoundInCircles) {
             "                                   first : 0x1 : id:4294967295\n"
             "      Downstream-nodes:-\n");
 
-  // A component that answers a search by searching on.
+  // A component that starts another search whenever one reaches it.
   Bus port;
   port.discoverDownstreamChildDVMNodes.addBinding(
       [&](DVM::DownstreamVisitor*) { first.searchDownstream(port, 7); });

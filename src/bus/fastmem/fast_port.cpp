@@ -15,7 +15,7 @@ using tq::Tx_Result;
 
 namespace {
 
-/// The end of the way to a page of fast memory.
+/// The end of a channel to a page of fast memory.
 template <class Access>
 class FastPage final : public tq::Channel<Access>::Handler {
  public:
@@ -61,7 +61,7 @@ FastPort::FastPort(BusMaster& store, tq::Bus& bus) : store_(store), bus_(bus) {
 
 template <class Access>
 Tx_Result FastPort::access(DownstreamRequest<Access>& request) {
-  // What is more than a read or a write belongs to the bus, unless the memory is the store's own.
+  // All but plain reads and writes must take the bus, unless the store has memory of its own.
   const bool isPlain = !request.attributes().isExclusive() && !request.record->isSpecial();
   if (isPlain || store_.hasOwnMemory()) {
     uint8_t* const host =

@@ -1,4 +1,4 @@
-// Stands between a master and its bus, and serves from fast memory what lies there.
+// Sits between a master and its bus, and serves accesses to fast memory itself.
 #pragma once
 
 #include "bus/channel.h"
@@ -14,7 +14,7 @@ class FastPort final : public tq::Bus {
  private:
   template <class Access>
   tq::Tx_Result access(tq::DownstreamRequest<Access>& request);
-  /// The memory that the bus leads to, when it is one piece and may be read and written.
+  /// The platform's memory for a slab; null unless it is contiguous and can be read and written.
   uint8_t* askPlatform(const tq::TransactionAttributes& attributes, tq::Range slab);
 
   BusMaster& store_;

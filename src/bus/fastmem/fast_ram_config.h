@@ -1,4 +1,4 @@
-// Which file configures the fast memory, if any: QUARNEL_FASTRAM says so, and --fast-ram before it.
+// Which file configures the fast memory, if any: the one from --fast-ram, or else from QUARNEL_FASTRAM.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ struct FastRAMConfig {
   std::string path;
   bool enabled = false;
 
-  /// What the environment selects: a truth word, or the name of a file.
+  /// What QUARNEL_FASTRAM selects. It contains a truth value such as 1, or the name of a file.
   static FastRAMConfig fromEnvironment();
 };
 

@@ -17,7 +17,7 @@ namespace {
 
 using Number = unsigned long long;
 
-/// Hexadecimal numbers between blanks. False when one can't be read.
+/// Reads hexadecimal numbers separated by blanks. Returns false if one is invalid.
 template <size_t count>
 bool readNumbers(std::string_view text, uint64_t (&numbers)[count]) {
   for (uint64_t& number : numbers) {

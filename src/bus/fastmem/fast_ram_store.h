@@ -1,13 +1,13 @@
-// Fast memory: ranges of addresses that chosen masters read and write directly, past the bus and its
-// protection controllers. A file says which, in whole slabs of 64 MiB.
+// Fast memory: ranges of addresses that selected masters read and write directly, bypassing the bus and its
+// protection controllers. A file selects them, in whole slabs of 64 MiB:
 //
-//   T                            tells what happens
+//   T                            prints what happens
 //   +38000000 4000000            the range from 0x38000000 on is fast memory
-//   -38000000 4000000            it isn't any more
-//   =28000000 38000000 4000000   both ranges are, and show the same memory
-//   M cpu0                       for the masters whose name has "cpu0" in it; M ALL for all that can use it
-//   A                            takes memory of its own in place of the platform's: who stays on the bus,
-//                                as all DMA controllers do, doesn't see what is written there
+//   -38000000 4000000            the range is no longer fast memory
+//   =28000000 38000000 4000000   both ranges are fast memory, and the same memory
+//   M cpu0                       for masters with "cpu0" in their names; M ALL for all that can use it
+//   A                            uses memory of its own instead of the platform's: masters on the bus, such
+//                                as all DMA controllers, don't see what is written there
 #pragma once
 
 #include <cstdint>
@@ -23,8 +23,8 @@
 
 namespace FastRAM {
 
-/// The store of the process, for its one platform. Its memory comes in slabs of 64 MiB, when they are first
-/// touched: the store's own, or the platform's, which everybody else reaches over the bus.
+/// The fast memory of the process, which has only one platform. Each slab of 64 MiB gets its memory when it
+/// is first used: the store's own, or the platform's, which all other masters reach over the bus.
 class BusMaster {
  public:
   static constexpr uint64_t kSlabSize = 64 << 20;
@@ -36,7 +36,7 @@ class BusMaster {
   BusMaster(const BusMaster&) = delete;
   BusMaster& operator=(const BusMaster&) = delete;
 
-  /// False when a line can't be used; each has been reported by then.
+  /// Returns false if any line is invalid. All such lines are reported.
   bool readConfiguration(std::istream& file);
 
   // What the lines of the file do.
@@ -46,14 +46,14 @@ class BusMaster {
   void setTrace(bool on);
   void setAllocate(bool on);
 
-  /// Whether the master with this name takes part.
+  /// Whether the master with this name uses fast memory.
   bool selects(const std::string& masterName) const;
-  /// The store has memory of its own, which only its masters see.
+  /// Whether the store has memory of its own, which only its masters see.
   bool hasOwnMemory() const { return allocates_; }
-  /// Host memory for the page of the address; null when the address isn't fast memory.
+  /// Host memory for the page of the address; null if the address isn't in fast memory.
   uint8_t* page(uint64_t address, const AskPlatform& askPlatform);
-  // Exclusive accesses to the store's own memory, where no monitor sees them. A store fails when the memory
-  // has changed since the load.
+  // Exclusive accesses to the store's own memory, which no monitor sees. A store fails if the memory has
+  // changed since the load.
   void loadExclusive(uint32_t master, std::span<const uint8_t> memory);
   bool storeExclusive(uint32_t master, std::span<uint8_t> memory, const uint8_t* data);
 
@@ -92,8 +92,8 @@ class BusMaster {
   bool hasIntroducedItself_ = false;
 };
 
-/// The store, or null when the process has no fast memory. The first call reads the file, and ends the
-/// process when it can't be used.
+/// The store, or null if the process has no fast memory. The first call reads the file, and ends the process
+/// if the file is invalid.
 BusMaster* store();
 
 }  // namespace FastRAM

@@ -28,7 +28,7 @@ TEST(FastRAMConfig, ReadsTheEnvironment) {
   EXPECT_FALSE(FastRAMConfig::fromEnvironment().enabled);
 }
 
-/// What the store says to the lines of a file.
+/// What the store prints when it reads these lines.
 struct Answers {
   explicit Answers(const std::string& lines) {
     testing::internal::CaptureStdout();
@@ -46,7 +46,7 @@ struct Answers {
 TEST(FastRAMFile, SaysWhatIsWrongWithALine) {
   const struct {
     const char* lines;
-    const char* error;  // empty: the lines are good
+    const char* error;  // empty: the lines are valid
   } cases[] = {
       {"+0 4000000\nM ALL\n", ""},
       {"# comment\n+ 0x38000000 4000000\n-38000000 4000000\nA\nD\nS", ""},
@@ -75,7 +75,7 @@ TEST(FastRAMFile, SaysWhatIsWrongWithALine) {
   EXPECT_EQ(Answers(many).errors, "FastRAM: ERROR - too many master ids\n");
 }
 
-TEST(FastRAMFile, TellsWhatHappensWhenAsked) {
+TEST(FastRAMFile, TracesWhatHappensOnRequest) {
   const Answers answers("T\n+0 4000000\n+0 4000000\n=4000000 8000000 4000000\nM cpu\nQ\nT\nQ\n");
   const std::string& text = answers.output;
   EXPECT_TRUE(text.starts_with("FastRAM: CONSTRUCTED\n"));
@@ -90,7 +90,7 @@ TEST(FastRAMFile, TellsWhatHappensWhenAsked) {
   EXPECT_FALSE(answers.store.selects("top.dma.tqbus_m"));
 }
 
-/// A board whose memory begins at a slab, and a way to it that passes fast memory.
+/// A slave with nothing but memory, reached both over the bus and through fast memory.
 struct FastRAMTest : testing::Test {
   static constexpr uint64_t kMemory = 0x20000000;
 
@@ -121,7 +121,7 @@ struct FastRAMTest : testing::Test {
   void write(uint64_t address, uint32_t value) {
     EXPECT_EQ(access(fastWrites, address, value), tq::Tx_Result::OK);
   }
-  /// As others see the memory.
+  /// Reads over the bus, as masters without fast memory do.
   uint32_t onBus(uint64_t address) {
     uint32_t value;
     tq::RouteTable<tq::AccessRead> routes(bus, {});
@@ -148,7 +148,7 @@ TEST_F(FastRAMTest, SharesThePlatformsMemory) {
   const uint8_t* const first = fastReads.direct(kMemory, 4);
   read(kMemory + 0x1000);
   EXPECT_EQ(fastReads.direct(kMemory + 0x1000, 4), first + 0x1000) << "one piece";
-  EXPECT_EQ(read(0x10000000), 0xDFDFDFCFu) << "elsewhere there is the bus";
+  EXPECT_EQ(read(0x10000000), 0xDFDFDFCFu) << "other addresses take the bus";
 
   const uint32_t list = control.getRegionIterHandle();
   tq::TQBusSlaveRegionInfo region;
@@ -158,7 +158,7 @@ TEST_F(FastRAMTest, SharesThePlatformsMemory) {
 
   write(kMemory + 0x2000, 6);
   control.provideReadWriteStorage(0, ~uint64_t{0}, nullptr);
-  EXPECT_EQ(read(kMemory + 0x2000), 0xDFDFDFCFu) << "a restore begins with untouched memory";
+  EXPECT_EQ(read(kMemory + 0x2000), 0xDFDFDFCFu) << "restoring starts with fresh memory";
 }
 
 TEST_F(FastRAMTest, TakesThePlatformsMemoryFromThoseWhoOnlyRead) {
@@ -174,7 +174,7 @@ TEST_F(FastRAMTest, TakesThePlatformsMemoryFromThoseWhoOnlyRead) {
   use("+20000000 4000000");
   write(kMemory + 8, 5);
   EXPECT_EQ(changes, std::vector<uint64_t>{kMemory + 0x5000});
-  EXPECT_EQ(askToRead(), nullptr) << "nobody would tell of the next write";
+  EXPECT_EQ(askToRead(), nullptr) << "the next write would go unnoticed";
 }
 
 TEST_F(FastRAMTest, TakesTheBusWhereThePlatformHasNoMemoryInOnePiece) {
@@ -210,7 +210,7 @@ TEST_F(FastRAMTest, HasMemoryOfItsOwnThatIsSeenAtTwoAddresses) {
   EXPECT_EQ(access(stores, kMemory, value), tq::Tx_Result::EXABORT);
   access(loads, kMemory, value);
   write(kMemory, 6);
-  EXPECT_EQ(access(stores, kMemory, value), tq::Tx_Result::EXABORT) << "somebody was faster";
+  EXPECT_EQ(access(stores, kMemory, value), tq::Tx_Result::EXABORT) << "another master has written first";
   access(loads, kMemory, value);
   EXPECT_EQ(access(stores, kMemory, value = 8), tq::Tx_Result::OK);
   EXPECT_EQ(read(kMemory), 8u);

@@ -1,5 +1,5 @@
-// What the attribution unit says about a range of addresses. The same 32 bytes read from it describe the
-// region of an address, and written to it define one.
+// The security of a range of addresses, according to the attribution unit. To look up an address, read 32
+// bytes there from the unit; to define a region, write them.
 #pragma once
 
 #include <cstdint>
@@ -21,20 +21,20 @@ struct AttributedRegion {
   uint64_t reserved = 0;
 
   bool isSecure() const { return (attributes & (kValid | kNonSecure)) == kValid; }
-  /// What a processor's accesses to the region are; exempt ones keep the processor's own state.
+  /// Whether the region makes a processor's accesses non-secure. Exempt ones don't change their security.
   bool isAccessedNonSecure() const { return (attributes & (kNonSecure | kExempt)) == kNonSecure; }
   bool contains(uint64_t address) const { return first <= address && address <= last; }
 };
 
-/// For whoever needs the attribution of many addresses: asks the unit once for each region.
+/// For components that look up many addresses: asks the unit only once for each region.
 class KnownRegions {
  public:
-  /// Reads the 32 bytes at the address from the unit, and is false when it doesn't answer.
+  /// Reads the 32 bytes at the address from the unit. Returns false if it doesn't answer.
   using Ask = std::function<bool(uint64_t address, AttributedRegion& region)>;
 
   explicit KnownRegions(Ask ask) : ask_(std::move(ask)) {}
 
-  /// The region of the address, until the next call; null when the unit doesn't answer.
+  /// The region that contains the address, valid until the next call; null if the unit doesn't answer.
   const AttributedRegion* find(uint64_t address) {
     for (AttributedRegion& region : regions_) {
       if (!region.contains(address)) continue;
@@ -53,5 +53,5 @@ class KnownRegions {
 
  private:
   const Ask ask_;
-  std::vector<AttributedRegion> regions_;  // the last one used is the first
+  std::vector<AttributedRegion> regions_;  // the most recently used one first
 };

@@ -72,7 +72,7 @@ AttributedRegion IDAU::lookUp(uint64_t address) const {
   return gap;
 }
 
-/// The whole access at once, which may go on in the description of the next region.
+/// Serves all beats at once. Every 32 bytes describe the region of their own address.
 Tx_Result IDAU::read(const ReadTransaction& transaction) {
   DataTransferRecord& record = *transaction.record;
   for (uint64_t done = 0; done < record.bytes();) {
@@ -101,7 +101,7 @@ Tx_Result IDAU::write(const WriteTransaction& transaction) {
 }
 
 void IDAU::define(AttributedRegion region) {
-  // What the new region covers leaves the older ones, which may fall into two.
+  // Cut the new region out of the older ones, which may split them in two.
   std::vector<AttributedRegion> rest;
   for (const AttributedRegion& old : regions_) {
     if (old.last < region.first || old.first > region.last) {

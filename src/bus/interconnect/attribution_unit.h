@@ -1,4 +1,4 @@
-// Answers which addresses are secure: a table of regions that others read over the bus.
+// Knows which addresses are secure: a table of regions that other components read over the bus.
 #pragma once
 
 #include <array>
@@ -35,7 +35,7 @@ class IDAU final : public kt::WroughtComponent {
   std::array<Parameters, kRegions> parameters_{};
   Device device_;
   kt::Value_64 invalidate_region;          // the first address in the upper half, the last one in the lower
-  std::vector<AttributedRegion> regions_;  // the first one that contains an address holds
+  std::vector<AttributedRegion> regions_;  // the first one that contains an address counts
 };
 
 }  // namespace tq

@@ -1,4 +1,4 @@
-// What a bus bridge counts of its traffic, as its debug view and its report show it.
+// The counters of a bus bridge, for its debug view and its report.
 #pragma once
 
 #include <chrono>
@@ -38,7 +38,7 @@ struct BridgeStatistics {
 /// Where a report goes: "stdout", "stderr", nowhere for "null" and the empty name, or to a file of its own.
 class ReportTarget {
  public:
-  /// A file's name gets the suffix.
+  /// The suffix is appended to the name of a file.
   ReportTarget(const std::string& name, const std::string& suffix);
   explicit operator bool() const { return out_ != nullptr; }
   std::ostream& operator*() { return *out_; }
@@ -48,7 +48,7 @@ class ReportTarget {
   std::ostream* out_ = nullptr;
 };
 
-/// Adds the time that it lives to a counter, when there is one.
+/// Adds the time that it exists to a counter, unless that is null.
 class Stopwatch {
  public:
   explicit Stopwatch(uint64_t* total) : total_(total), start_(total ? now() : 0) {}

@@ -15,7 +15,7 @@ namespace {
 
 using S = BridgeStatistics;
 
-/// What is counted for writes and for reads.
+/// The counters for writes, and those for reads.
 constexpr struct {
   uint64_t S::*access, S::*channel, S::*prefetch, S::*burst, S::*hit, S::*lastHit, S::*exclusive, S::*device,
       S::*deviceTime, S::*channels, S::*cacheSize;
@@ -42,14 +42,14 @@ const kt::ComponentType& TQBusBridge::type() {
       .firstParameterId = 0,
       .parameters =
           {{"min-range-to-cache", &T::minRangeToCache_, kPageSize,
-            "Smallest range of host memory that is remembered, in bytes; at least 4096"},
+            "Smallest range of host memory that the bridge remembers, in bytes; at least 4096"},
            {"dmi-cache-name", &T::dmiCacheName_, "", "Deprecated and ignored"},
            {"dmi-container-type", &T::dmiContainerType_, "",
-            "FullAttr: accesses share host memory only when all their attributes are equal"},
+            "FullAttr: accesses share host memory only if all their attributes are equal"},
            {"counters-file-name", &T::countersFileName_, "",
             "Where the report of the counters goes: stdout, stderr, or the beginning of a file's name"},
            {"dump-dmi-file-name", &T::dumpFileName_, "",
-            "Where dumps of the remembered ranges go, likewise"}},
+            "Where dumps of the remembered ranges go: stdout, stderr, or the beginning of a file's name"}},
       .ports = {{"tqbus_s", &T::tqbus_s_},
                 {"device", &T::device_},
                 {"control", &T::control_},

@@ -1,5 +1,5 @@
-// Leads bus traffic to a device, and remembers the host memory that the device hands out: later accesses to
-// it don't reach the device.
+// Passes bus traffic to a device, and remembers the host memory that the device offers: later accesses to it
+// don't reach the device.
 #pragma once
 
 #include <set>
@@ -16,9 +16,9 @@
 
 namespace tq {
 
-/// For whoever decides about a bridge.
+/// For the owner of a bridge.
 struct BusBridgeControl : kt::Port {
-  /// Takes back host memory. Both ends are included.
+  /// Takes back host memory. The range includes `end`.
   kt::SlaveConnector<void(uint64_t base, uint64_t end)> revokePrefetch{this, "revokePrefetch"};
   kt::SlaveConnector<void(slave_config_t*)> configure{this, "configure"};
 };
@@ -33,7 +33,7 @@ class TQBusBridge final : public kt::WroughtComponent, public BusNode {
   Tx_Result access(DownstreamRequest<Access>& request);
 
  private:
-  /// The end of the ways to the bridge.
+  /// The end of all channels to the bridge.
   template <class Access>
   struct EndPoint final : Channel<Access>::Handler {
     explicit EndPoint(TQBusBridge& bridge) : bridge(bridge) {}
@@ -51,11 +51,11 @@ class TQBusBridge final : public kt::WroughtComponent, public BusNode {
   bool serveFromCache(uint64_t address, DataTransferRecord& record);
   template <class Access>
   Tx_Result callDevice(uint64_t address, DataTransferRecord& record);
-  /// Host memory that the device has offered for one kind of access.
+  /// Remembers the host memory that the device has offered for this kind of access; false if there is none.
   template <class Access>
   bool remember(uint64_t address, const DataTransferRecord& record);
   void revoke(Range range);
-  /// Who got host memory for reading alone hears of the next write to its page, which comes by here.
+  /// If masters have a page only for reading, tells them about the next write to it.
   template <class Access>
   void watchWrites(uint64_t address, const DataTransferRecord& record);
   void takeBack(Range range);
@@ -74,13 +74,13 @@ class TQBusBridge final : public kt::WroughtComponent, public BusNode {
   MapChanges changes_{tqbus_s_};
   slave_config_t config_;
   std::unique_ptr<DirectAccessCache> cache_;
-  std::set<uint64_t> watched_;  // pages that somebody has for reading alone
+  std::set<uint64_t> watched_;  // pages that masters have for reading only
   EndPoint<AccessRead> reader_{*this};
   EndPoint<AccessWrite> writer_{*this};
   uint64_t channels_[2] = {0, 0};  // for writes and for reads
   uint32_t resets_ = 0;
   BridgeStatistics statistics_;
-  std::unique_ptr<ReportTarget> report_;  // times are taken when there is one
+  std::unique_ptr<ReportTarget> report_;  // times are measured only if there is one
 
   kt::EventSource<char, char, uint64_t, uint64_t, uint64_t, uint64_t> trace_{
       "BRIDGE_DMI",

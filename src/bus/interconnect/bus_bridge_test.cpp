@@ -9,7 +9,7 @@
 namespace tq {
 namespace {
 
-/// A bridge before a device with 8 KiB of host memory.
+/// A bridge in front of a device with 8 KiB of host memory.
 struct BusBridge : testing::Test {
   void build(kt::Params params = {}) {
     bridge = TQBusBridge::type().instantiate("bridge", nullptr, std::move(params));
@@ -70,7 +70,7 @@ TEST_F(BusBridge, TellsAReaderOfTheNextWriteToItsMemory) {
   build({{"counters-file-name", "stdout"}});
   const std::unique_ptr<TransactionGenerator> writer(masterControl.createTransactionGenerator());
   read(0x1020);
-  for (int i = 0; i < 2; ++i) writer->write32(0x1020, 1);  // the second one goes past the bridge
+  for (int i = 0; i < 2; ++i) writer->write32(0x1020, 1);  // the second one bypasses the bridge
   DirectAccess direct;
   ASSERT_TRUE(bus->requestDirectAccess(true, 0x1010, direct, {.readOnlyDirect = true}));
   bus->setBusMasterObserver(&reader);

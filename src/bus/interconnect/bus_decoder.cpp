@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint64_t kTop = ~uint64_t{0};
 
-/// The last byte of the address space is never part of a range: only the default mapping has it.
+/// The last byte of the address space is never part of a range: only the default mapping contains it.
 constexpr Range mapped(uint64_t first, uint64_t last) { return {first, std::min(last, kTop - 1)}; }
 
 std::string mappingName(Range range) {
@@ -71,7 +71,7 @@ void BusDecoder::unmapRange(kt::Port* port) {
   } else {
     auto mapping = std::ranges::find(mappings_, port, &std::unique_ptr<BusMapping>::get);
     if (mapping == mappings_.end()) return;
-    // The newest range takes the free place, and with it another rank among ranges that overlap.
+    // The newest range moves to the free place, where overlapping ranges after it take precedence.
     std::swap(*mapping, mappings_.back());
     removed = std::move(mappings_.back());
     mappings_.pop_back();
@@ -115,7 +115,7 @@ Tx_Result BusDecoder::access(DownstreamRequest<Access>& request) {
       here = here & range;
       break;
     }
-    // A range that begins or ends within the page has its own way.
+    // If another range begins or ends within the page, this route isn't valid there.
     if (range.first > address) {
       here.last = std::min(here.last, range.first - 1);
     } else {
@@ -146,7 +146,7 @@ void BusDecoder::bindUpstream(BusMapping& mapping) {
   tqbus_s_.discoverDownstreamChildDVMNodes.bind(mapping.discoverDownstreamChildDVMNodes);
 }
 
-/// The change in the addresses of the masters: once for every repetition of the mapping's window.
+/// Converts a change to the masters' addresses, once for every repetition of the mapping's window.
 void BusDecoder::mapChangedBehind(const BusMapping& mapping, Range changed) {
   constexpr uint64_t kManyRepetitions = 64;
   const Range range = mapping.range, window = mapping.window;
@@ -165,7 +165,7 @@ void BusDecoder::mapChangedBehind(const BusMapping& mapping, Range changed) {
   }
 }
 
-/// Tells of a change, without the parts that a newer range hides anyway.
+/// Tells the masters about a change, except for the parts that newer ranges hide.
 void BusDecoder::tellMasters(Range changed, size_t newer) {
   for (; newer < mappings_.size() && !changed.empty(); ++newer) {
     const Range hidden = mappings_[newer]->range;

@@ -1,5 +1,5 @@
-// Routes bus traffic by its address. Whoever builds the bus maps ranges through "tqbus_m_range" and connects
-// the port that each call answers.
+// Routes bus traffic by its address. To build a bus, map ranges through "tqbus_m_range", and connect the port
+// that each call returns.
 #pragma once
 
 #include <memory>
@@ -22,7 +22,7 @@ class BusDecoder final : public kt::WroughtComponent, public BusNode {
   Tx_Result access(DownstreamRequest<Access>& request);
 
  private:
-  /// A range of addresses and the window that it is seen as behind its port. A smaller window repeats.
+  /// A range of addresses, and the window behind its port to which it is mapped. A smaller window repeats.
   struct BusMapping final : Bus {
     BusMapping(std::string name, Range range, Range window) : range(range), window(window) {
       setName(std::move(name));
@@ -46,7 +46,7 @@ class BusDecoder final : public kt::WroughtComponent, public BusNode {
   AddressMapControl tqbus_m_range_;
   Bus tqbus_s_;
   MapChanges changes_{tqbus_s_};
-  Mappings mappings_;  // the newest one last: where ranges overlap, it wins
+  Mappings mappings_;  // if ranges overlap, the last one wins
   std::unique_ptr<BusMapping> default_;
 };
 

@@ -24,7 +24,7 @@ std::vector<Field::EnumEntry> operations(uint32_t which) {
 
 const char* const kAccessText = "Trace access at this point in the TQBus hierarchy";
 
-/// The fields that several sources have.
+/// Fields that several sources share.
 struct Fields {
   Field address{"PADDR", "Physical address of access"};
   Field size{"ACCESS_SIZE", "Log2 of access size (i.e. 0=byte, 1=halfword, 2=word, 3=doubleword ...)"};
@@ -61,7 +61,7 @@ Field operationField(uint32_t which) { return {"KWO", "Encodes the KWO operation
 enum class Response : uint8_t { OK, EXOKAY, SLVERR, DECERR };
 
 Response responseOf(Tx_Result result, const DataTransferRecord& record, bool isExclusive) {
-  // An atomic operation carries its own answer.
+  // An atomic operation contains its own result.
   if (const far_atomic::Operation* atomic = record.atomic(); atomic && atomic->serviced) {
     result = atomic->response;
   }
@@ -175,7 +175,7 @@ uint32_t TQBusLogger::remap(RemapRequest& request) {
 template <class Access>
 Tx_Result TQBusLogger::log(AccessTrace& sources, uint64_t address, DataTransferRecord& record,
                            Downstream& downstream) {
-  if (record.beats == 0) return downstream.pass(address, record);  // it only asks for the way
+  if (record.beats == 0) return downstream.pass(address, record);  // it only looks for the route
   const TransactionAttributes& attributes = downstream.attributes();
   const auto operation = static_cast<uint8_t>(operationOf<Access>(record, attributes));
   const auto size = static_cast<uint8_t>(record.widthCode);

@@ -1,5 +1,5 @@
-// Reports every access that passes it, and the snoops that come back, through trace sources. To watch a way,
-// put a logger into it:
+// Reports every access that passes it, and the snoops in the other direction, through trace sources. To watch
+// a connection, insert a logger:
 //
 //   .children = {{"logger", tq::TQBusLogger::type()}},
 //   .wires = {{"busmaster.tqbus_m", "logger.tqbus_s"}, {"logger.tqbus_m", "tqbus_m"}}
@@ -23,7 +23,7 @@ class TQBusLogger final : public Gate, private RemapTransactionIntermediary {
 
  private:
   using Bytes = std::span<const uint8_t>;
-  /// What is told of an access before it goes on, and when it has come back.
+  /// The events for an access: one before it is passed on, and one when it has returned.
   struct AccessTrace {
     explicit AccessTrace(const std::string& name);
     bool isActive() const { return start.isActive() || end.isActive(); }
@@ -58,7 +58,7 @@ class TQBusLogger final : public Gate, private RemapTransactionIntermediary {
   bool traceDebug_ = false;
   AccessTrace writes_{"WRITE_ACCESS"};
   AccessTrace reads_{"READ_ACCESS"};
-  std::unique_ptr<SnoopTrace> snoops_;  // where they are traced
+  std::unique_ptr<SnoopTrace> snoops_;  // null unless they are traced
 };
 
 }  // namespace tq

@@ -40,7 +40,7 @@ struct BusLoggerTest : testing::Test {
   std::unique_ptr<TransactionGenerator> bus;
 };
 
-TEST_F(BusLoggerTest, TellsOfEachAccessWhileSomebodyListens) {
+TEST_F(BusLoggerTest, ReportsEachAccessWhileSomebodyListens) {
   build();
   EXPECT_TRUE(readsHostMemory());
   uint64_t words[4] = {1, 2};
@@ -71,7 +71,7 @@ TEST_F(BusLoggerTest, TellsOfEachAccessWhileSomebodyListens) {
                                "USER_FLAGS=0 EXTENDED_ID=0 DATA=[5a]"});
 }
 
-TEST_F(BusLoggerTest, TellsOfDebugAccessesAndSnoopsWhenItIsToldTo) {
+TEST_F(BusLoggerTest, ReportsDebugAccessesAndSnoopsOnRequest) {
   build({{"trace_debug", "1"}, {"trace_snoops", "1"}});
   uint32_t value;
   {

@@ -14,7 +14,7 @@ struct TQBusMapper::WithPorts final : TQBusMapper {
 
 template <uint32_t inputs, uint32_t outputs>
 const kt::ComponentType& TQBusMapper::typeWith(const char* description) {
-  // An array of one port goes by the bare name.
+  // A single port has no index in its name.
   static const auto publish = [](const std::span<Bus> TQBusMapper::*ports) {
     return [ports](kt::WroughtComponent& component, const std::string& name) {
       auto& all = static_cast<TQBusMapper&>(component).*ports;
@@ -88,7 +88,7 @@ Tx_Result TQBusMapper::access(DownstreamRequest<Access>& request, uint32_t input
                         .address = request.address,
                         .input = input,
                         .isRead = Access::isRead && !request.record->atomic()};
-  // The answer may take simulated time, and others may ask meanwhile.
+  // `remap` may let simulated time pass, and other accesses may arrive meanwhile.
   const uint32_t answer = control_.remap.isUnbound() ? kPass : control_.remap(question);
   if (answer < tqbus_m_.size() && !tqbus_m_[answer].template doAccess<Access>().isUnbound()) {
     return passTo(tqbus_m_[answer], question, request);

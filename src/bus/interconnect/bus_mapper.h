@@ -1,5 +1,5 @@
-// A junction in the bus at which another component decides. The owner answers `remap` on the control port;
-// the mapper routes the traffic and tells the masters when earlier answers no longer hold.
+// A junction in the bus at which another component decides. The owner implements `remap` on the control port;
+// the mapper routes the traffic, and tells the masters when earlier answers are no longer valid.
 #pragma once
 
 #include <memory>
@@ -18,13 +18,13 @@ namespace tq {
 
 class TQBusMapper : public kt::WroughtComponent, public BusNode {
  public:
-  // With one output, "tqbus_m", for components that only let pass, change or refuse; with several,
-  // "tqbus_m[0]" and on.
+  // modifier() has one output, "tqbus_m", for owners that only pass, change or refuse accesses. The others
+  // have several, "tqbus_m[0]" and so on.
   static const kt::ComponentType& modifier();
   static const kt::ComponentType& modifierx2();
   static const kt::ComponentType& router();
   static const kt::ComponentType& router128();
-  /// 256 inputs, "tqbus_s[0]" and on, and 257 outputs. The owner can tell the inputs apart.
+  /// Has 256 inputs, "tqbus_s[0]" and so on, and 257 outputs. The owner can tell the inputs apart.
   static const kt::ComponentType& crossBar();
 
  protected:

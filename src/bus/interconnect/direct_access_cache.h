@@ -1,4 +1,4 @@
-// The host memory that the device behind a bridge has handed out.
+// The host memory that the device behind a bridge has offered.
 #pragma once
 
 #include <iosfwd>
@@ -14,14 +14,14 @@ class DirectAccessCache {
   struct Entry {
     Range range;
     uint8_t* host = nullptr;  // of its first byte
-    uint64_t latency = 0;     // in ticks for each byte
+    uint64_t latency = 0;     // in ticks per byte
   };
   /// The ranges of one kind of access.
   class Ranges {
    public:
-    /// The entry that holds the whole range, or null. `wasLast`: it also served the access before.
+    /// The entry that contains the whole range, or null. `wasLast` tells whether the previous access used it.
     const Entry* find(Range accessed, bool& wasLast);
-    /// A range that begins where another one does is left out.
+    /// Ignores a range that starts at the same address as another one.
     void add(const Entry& entry);
     void erase(Range range);
     size_t size() const { return entries_.size(); }
@@ -31,7 +31,7 @@ class DirectAccessCache {
     std::map<uint64_t, Entry> entries_;  // by their first address
     const Entry* last_ = nullptr;
   };
-  /// For accesses that may share host memory.
+  /// The ranges for accesses that can share host memory.
   struct Container {
     std::string name;
     Ranges read, write;
@@ -42,7 +42,7 @@ class DirectAccessCache {
     }
   };
 
-  /// Accesses share host memory unless their security differs, or any attribute at all.
+  /// Accesses share host memory if their security is equal; with `byAllAttributes`, only if everything is.
   explicit DirectAccessCache(bool byAllAttributes) : byAllAttributes_(byAllAttributes) {}
 
   Container& containerFor(const TransactionAttributes& attributes);

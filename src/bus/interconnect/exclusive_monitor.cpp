@@ -221,7 +221,7 @@ uint32_t TQBusExclusiveMonitor::remap(RemapRequest& request) {
   } else {
     request.writeObserver = &watch->store;
   }
-  attributes.set(TransactionAttributes::kExclusive, false);  // from here on it is an access like any other
+  attributes.set(TransactionAttributes::kExclusive, false);  // behind the monitor, it is an ordinary access
   return kPass;
 }
 
@@ -283,7 +283,7 @@ Tx_Result TQBusExclusiveMonitor::store(const Master& master, DownstreamRequest<A
       clear(monitor, isOwn ? Trigger::StoreSame : Trigger::StoreOther);
     }
   }
-  // Further stores to the page have to come by here as well.
+  // The next stores to the page must be seen here, too.
   if (isPageWatched) request.record->refuseDirectAccess();
   const Tx_Result result = request.forward();
   if (request.record->directWritePtr) directStores_[page].insert(master);
@@ -313,7 +313,7 @@ bool TQBusExclusiveMonitor::concerns(const DownstreamRequest<Access>& request, c
          (!mustMatchWidth || monitor.widthCode == request.record->widthCode);
 }
 
-/// A master has one monitor at a time. When all are taken, one after the other has to give way.
+/// A master has one monitor at a time. If all are in use, they are evicted in turn.
 TQBusExclusiveMonitor::Monitor& TQBusExclusiveMonitor::chooseMonitor(const Master& master) {
   for (Monitor& monitor : inUse()) {
     if (monitor.isExclusive && monitor.owner.id == master.id) return monitor;
@@ -336,7 +336,7 @@ void TQBusExclusiveMonitor::clear(Monitor& monitor, Trigger trigger) {
   excl_cleared_.drive(false);
 }
 
-/// Others may have written to the page through a host pointer until now.
+/// Other masters may have a host pointer to the page. From now on, their writes must be seen here.
 void TQBusExclusiveMonitor::takeBackDirectStores(const Master& master, uint64_t address) {
   const Range page = Range::page(address);
   auto writers = directStores_.find(page.first);

@@ -1,5 +1,5 @@
-// Global exclusive monitors: what makes load-exclusive and store-exclusive pairs of several masters exclude
-// each other in the memory behind the component.
+// Global exclusive monitors: a store-exclusive to the memory behind this component fails if another master
+// has written there since the load-exclusive.
 #pragma once
 
 #include <map>
@@ -21,7 +21,7 @@ class TQBusExclusiveMonitor final : public Gate {
   ~TQBusExclusiveMonitor() override;
 
  private:
-  /// Why a monitor changed, as the trace tells it.
+  /// Why a monitor changed, as the trace reports it.
   enum class Trigger : uint8_t {
     ExclusiveStoreSuccess = 0,
     ExclusiveStoreFail = 1,
@@ -96,10 +96,10 @@ class TQBusExclusiveMonitor final : public Gate {
 
   kt::Signal excl_cleared_;
   std::vector<Monitor> monitors_;
-  uint32_t inUse_ = 0;  // every monitor from here on is open
+  uint32_t inUse_ = 0;  // all monitors from this index on are open
   uint32_t nextEvicted_ = 0;
   std::map<Master, std::unique_ptr<Watch>> watches_;
-  std::map<uint64_t, std::set<Master>> directStores_;  // who may write to a page without being seen
+  std::map<uint64_t, std::set<Master>> directStores_;  // by page: masters that can write there unseen
 
   kt::EventSource<uint32_t, uint8_t, uint64_t, uint8_t, uint16_t, uint16_t, uint8_t> monitorTrace_;
   kt::EventSource<uint8_t, uint32_t, uint8_t, uint64_t, uint16_t, uint64_t, uint8_t> transactionTrace_;

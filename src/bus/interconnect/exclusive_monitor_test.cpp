@@ -35,7 +35,7 @@ struct Shared final : kt::WroughtComponent {
   BusSlaveControl ram;
 };
 
-/// One access of a story: whose, what, where, and whether it succeeds.
+/// One access of a story: by which master, what kind, where, and whether it succeeds.
 struct Step {
   int master;
   enum What { Load, Store, PlainStore, Atomic, MapChange } what;
@@ -55,7 +55,7 @@ struct Story {
 
 class ExclusiveMonitor : public testing::TestWithParam<Story> {};
 
-TEST_P(ExclusiveMonitor, Tells) {
+TEST_P(ExclusiveMonitor, Decides) {
   kt::Params params;
   for (const auto& [name, value] : GetParam().params) params["monitor." + name] = value;
   auto board = Shared::create(params);
@@ -132,22 +132,22 @@ INSTANTIATE_TEST_SUITE_P(
         Story{"AnAtomicOperationClears",
               {},
               {{0, Load, 0x100}, {1, Atomic, 0x104, false}, {1, Atomic, 0x100}, {0, Store, 0x100, false}}},
-        Story{"ThoughNotNextToTheGranule",
+        Story{"APlainStoreNextToTheGranuleDoesNotClear",
               {},
               {{1, PlainStore, 0x104}, {0, Load, 0x100}, {1, PlainStore, 0x104}, {0, Store, 0x100}}},
-        Story{"OwnPlainStoresDoNot",
+        Story{"OwnPlainStoresDoNotClear",
               {},
               {{0, PlainStore, 0x100}, {0, Load, 0x100}, {0, PlainStore, 0x100}, {0, Store, 0x100}}},
-        Story{"UnlessTheyAreMonitored",
+        Story{"MonitoredOwnPlainStoresClear",
               {{"monitor_non_excl_stores", "1"}},
               {{0, PlainStore, 0x100}, {0, Load, 0x100}, {0, PlainStore, 0x100}, {0, Store, 0x100, false}}},
-        Story{"AStoreElsewhereLosesTheMonitor",
+        Story{"AnExclusiveStoreElsewhereClears",
               {},
               {{0, Load, 0x100}, {0, Store, 0x200, false}, {0, Store, 0x100, false}}},
-        Story{"ItMayKeepIt",
+        Story{"AnExclusiveStoreElsewhereCanKeepTheMonitor",
               {{"clear_on_strex_address_mismatch", "0"}},
               {{0, Load, 0x100}, {0, Store, 0x200, false}, {0, Store, 0x100}}},
-        Story{"AGranuleIsOneThing",
+        Story{"AGranuleIsMonitoredAsAWhole",
               {{"log2_granule_size", "4"}},
               {{0, Load, 0x1004}, {1, Load, 0x1000}, {0, Store, 0x100C}, {1, Store, 0x1000, false}}},
         Story{"TheWidthMayMatter",

@@ -9,7 +9,7 @@
 namespace tq {
 namespace {
 
-/// A master before a decoder or a mapper, and three memories that hold their own numbers.
+/// A master in front of a decoder or a mapper, and three memories that contain their own numbers.
 struct InterconnectTest : testing::Test {
   void build(const kt::ComponentType& type) {
     middle = type.instantiate("middle");
@@ -77,7 +77,7 @@ TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
   control.remap.addBinding([&](RemapRequest&) { return answer; });
   control.allBusMapChanging();
   EXPECT_EQ(target(0), 1);
-  middle->init();  // messages come out
+  middle->init();  // from now on, it prints its messages
   testing::internal::CaptureStdout();
   for (auto [next, expected] : {std::pair{40u, 2}, {64u, -1}, {3u, -1}, {kBusError, -1}, {kReadAsZero, 0}}) {
     answer = next;

@@ -1,4 +1,4 @@
-// The end of a master's channel where an intermediary looks at the accesses one by one.
+// The end of a master's channel if an intermediary sees every single access.
 #pragma once
 
 #include "bus/interconnect/remap_request.h"
@@ -7,7 +7,7 @@
 
 namespace tq {
 
-/// What an intermediary knows of it.
+/// The part of such an end that the intermediary knows.
 class IntermediatedPage {
  public:
   explicit IntermediatedPage(RemapTransactionIntermediary& intermediary) : intermediary_(&intermediary) {
@@ -22,12 +22,12 @@ class IntermediatedPage {
 
  private:
   friend class RemapTransactionIntermediary;
-  /// The intermediary goes.
+  /// The intermediary is being destroyed.
   virtual void close() = 0;
 };
 
-/// It finds the way behind the mapper for itself. The master never learns of that way, so nothing gets past
-/// the intermediary.
+/// Finds its own route behind the mapper. The master never learns that route, so no access can bypass the
+/// intermediary.
 template <class Access>
 class IntermediatedChannelEnd final : public Channel<Access>::Handler,
                                       public Downstream,
@@ -53,7 +53,7 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
   const TransactionAttributes& attributes() const override { return behind_.attributes(); }
 
   Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
-    if (!channel_.reusable) behind_.forget(Range::all());  // nobody tells of further changes
+    if (!channel_.reusable) behind_.forget(Range::all());  // such a channel isn't told about changes
     const Tx_Result result = record.isSpecial()
                                  ? accessOnce<Access>(output_, attributes(), address, record, hops_)
                                  : behind_.access(address, record);

@@ -111,7 +111,7 @@ void MapperMessages::serveController() {
 void MapperMessages::inject(uint32_t input, KWO::SnoopRequest* request, bool debug) {
   if (input >= inputs_.size()) return;
   auto& snoop = debug ? inputs_[input].debugKWOSnoopRequest : inputs_[input].kwoSnoopRequest;
-  if (!snoop.isUnbound()) snoop(request);  // else no master there has a cache
+  if (!snoop.isUnbound()) snoop(request);  // otherwise, no master there has a cache
 }
 
 DVM::error_response_t MapperMessages::handleDVMMessageFromDownstream(DVMNode& sender, uint32_t arc,

@@ -1,11 +1,11 @@
-// What a bus mapper does with what travels beside the accesses: snoops and maintenance messages. The
-// component that creates the mapper says it by parameters, which users don't see:
+// What a bus mapper does with snoops and maintenance messages. The component that creates the mapper decides
+// with parameters, which users don't see:
 //
 //   .children = {{"mapper", TQBusMapper::modifier(), {{"handling_of_upstream_snoop_requests", "handle"}}}}
 //
-//   "forward"    they pass; the default
-//   "terminate"  they end here
-//   "handle"     the controller gets them, and may pass them on
+//   "forward"    passes them on; the default
+//   "terminate"  drops them
+//   "handle"     gives them to the controller, which may pass them on
 #pragma once
 
 #include <span>
@@ -16,14 +16,14 @@
 
 namespace tq {
 
-/// Only the first input takes part.
+/// Only the mapper's first input takes part.
 class MapperMessages final : private DVMNode {
  public:
   MapperMessages(kt::Component& mapper, const kt::Params& params, TQBusMapperControl& control,
                  std::span<Bus> inputs, std::span<Bus> outputs);
 
-  /// Finds the neighbours in the network of maintenance messages. Ends the program when nobody handles what
-  /// the controller is to handle.
+  /// Finds the neighbours in the network of maintenance messages. Ends the program if the controller has to
+  /// handle messages but doesn't implement that.
   void discoverNeighbours();
 
  private:

@@ -80,7 +80,7 @@ bool BusMaster::atomic(const TransactionAttributes& attributes, uint64_t address
 
   UserPayloadBase payload(UserPayloadBase::kFarAtomic, 64, &operation);
   AccessExtras extras{.userPayload = &payload};
-  // Whoever looks at the access on its way sees as many bytes as the operation has.
+  // For components on the route, which see an access of the operation's size.
   uint8_t data[16] = {};
   DataTransferRecord record{
       .data = data, .widthCode = std::bit_width(operation.byteSize) - 1, .extras = &extras};

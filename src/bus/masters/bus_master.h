@@ -1,5 +1,5 @@
-// The component through which a device masters a bus. It hands out generators and keeps what they learn about
-// the bus, until the bus says that it has changed.
+// The component through which a device accesses a bus. It creates generators, and remembers the routes that
+// they find until the bus reports a change.
 #pragma once
 
 #include <map>
@@ -36,7 +36,7 @@ class BusMaster final : public kt::WroughtComponent, public BusNode {
   static const kt::ComponentType& type();
   explicit BusMaster(const kt::Creation& creation);
 
-  /// Any access, special ones as well.
+  /// Performs any access, including special ones.
   template <class Access>
   Tx_Result access(const TransactionAttributes& attributes, uint64_t address, DataTransferRecord& record,
                    Way way = Way::ByFastMemory);
@@ -67,7 +67,7 @@ class BusMaster final : public kt::WroughtComponent, public BusNode {
   TransactionMasterControl control_;
   kt::Signal reset_;
   Bus tqbus_m_;
-  std::unique_ptr<Bus> fastPort_;  // when the master takes part in fast memory
+  std::unique_ptr<Bus> fastPort_;  // null unless the master uses fast memory
   std::map<std::pair<TransactionAttributes, Way>, RouteTables> routes_;
   kt::Listeners<BusMasterObserver*> observers_;
   uint32_t resets_ = 0;

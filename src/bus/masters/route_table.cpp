@@ -7,7 +7,7 @@
 
 namespace tq {
 
-/// Notes that a channel is being made, also when the access is broken off.
+/// Lists a channel while it is being found, even if an exception ends the access.
 template <class Access, size_t lines>
 class RouteTable<Access, lines>::BeingFound {
  public:
@@ -35,7 +35,7 @@ Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord
   });
 }
 
-/// The line is another page's, or the way doesn't hold for the whole access.
+/// For an access whose line belongs to another page, or whose channel isn't valid for all of it.
 template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::accessUnprepared(uint64_t address, DataTransferRecord& record) {
   const Range page = Range::page(address), touched = touchedBy(address, record);
@@ -148,7 +148,7 @@ typename RouteTable<Access, lines>::Known::iterator RouteTable<Access, lines>::d
   return channels_.erase(known);
 }
 
-/// Whoever hears of it may come back with an access at once, or with the next change.
+/// Revokes the channels from this index on. Their handlers may then access or change the bus at once.
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::revokeRetired(size_t first) {
   ++underWay_;

@@ -1,5 +1,5 @@
-// What a master has learned about the bus for one set of attributes: for each page, the channel to it and,
-// where the target hands it out, the host memory behind it.
+// What a master has learned about the bus for one set of attributes: for each page, the channel to it and, if
+// the target offers it, the host memory behind it.
 #pragma once
 
 #include <array>
@@ -13,36 +13,36 @@
 
 namespace tq {
 
-/// The channels of the latest `lines` pages are found without a search.
+/// Finds the channels of the most recent `lines` pages without a search.
 template <class Access, size_t lines = 256>
 class RouteTable {
  public:
   using Byte = typename Access::Byte;
 
-  /// Accesses that don't know their channel yet leave through the port; `hops` were made before it.
+  /// Accesses without a known channel go through the port; `hops` is the number of hops before it.
   RouteTable(Bus& port, const TransactionAttributes& attributes, uint32_t hops = 0)
       : port_(port), attributes_(attributes), hops_(hops) {}
 
   const TransactionAttributes& attributes() const { return attributes_; }
 
-  /// Host memory for an aligned access of 1, 2, 4, 8 or 16 bytes; null when the access has to take the bus.
+  /// Host memory for an aligned access of 1, 2, 4, 8 or 16 bytes; null if the access has to take the bus.
   Byte* direct(uint64_t address, uint32_t size) const {
     const Line& line = lines_[lineOf(address)];
     return (address & (~(kPageSize - 1) | (size - 1))) == line.directPage ? line.host + address % kPageSize
                                                                           : nullptr;
   }
 
-  /// An access over the bus. It may be misaligned and lie across pages.
+  /// Performs an access over the bus. It may be misaligned and cross pages.
   Tx_Result access(uint64_t address, DataTransferRecord& record);
 
-  /// What was learned about these addresses no longer holds, not even for accesses that are under way.
+  /// Forgets what was learned about these addresses, even for accesses that are in progress.
   void forget(Range addresses);
-  /// Accesses that are under way end with RESET_OCCURRED.
+  /// Accesses that are in progress end with RESET_OCCURRED.
   void reset() { ++resets_; }
 
  private:
   class BeingFound;
-  static constexpr uint64_t kNoPage = kPageSize / 2;  // `direct` keeps no such bit of an address
+  static constexpr uint64_t kNoPage = kPageSize / 2;  // never matches in `direct`, which clears this bit
 
   struct Line {
     uint64_t directPage = kNoPage;
@@ -84,9 +84,9 @@ class RouteTable {
   const TransactionAttributes attributes_;
   const uint32_t hops_;
   std::array<Line, lines> lines_;  // only of pages in `channels_`
-  Known channels_;                 // by page, and none holds for more
+  Known channels_;                 // by page; each is valid for one at most
   std::vector<Channel<Access>*> beingFound_;
-  /// Revoked, but perhaps still used by an access under way. The next search frees them.
+  /// Revoked channels that an access in progress may still use.
   std::vector<std::unique_ptr<Channel<Access>>> retired_;
   uint32_t underWay_ = 0;
   uint32_t resets_ = 0;

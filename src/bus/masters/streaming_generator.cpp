@@ -49,7 +49,7 @@ const uint8_t* StreamingTransactionGenerator::hostMemory() {
   return written_.isFor(host) && !snooper.isWritten(written_) ? host : nullptr;
 }
 
-/// The master may learn of host memory by it; then that is the answer, and whoever writes to it is noticed.
+/// This may show the master where the host memory is. If so, returns that memory, and watches it for writes.
 const uint8_t* StreamingTransactionGenerator::readOverBus(uint64_t length) {
   const int widthCode = std::countr_zero(position_ | length | 8);
   DataTransferRecord record{

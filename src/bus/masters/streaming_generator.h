@@ -1,5 +1,5 @@
-// Reads a range of addresses from one end to the other. Where it can, it hands out the memory itself, so that
-// a stream costs one bus access for each page:
+// Reads a range of addresses from start to end. If possible, it returns pointers to the memory itself, so
+// that a stream costs one bus access per page:
 //
 //   stream->setStreamRange(base, size);
 //   stream->seek(base);
@@ -19,20 +19,20 @@ class StreamingTransactionGenerator : public TransactionGeneratorBase {
   using TransactionGeneratorBase::TransactionGeneratorBase;
   ~StreamingTransactionGenerator();
 
-  /// Something of the owner's.
+  /// Any pointer that the owner wants to keep here.
   void setContext(void* context) { context_ = context; }
   void* getContext() const { return context_; }
 
-  /// Another range than the present one has to be sought in first.
+  /// If the range changes, call seek() before the next chunk.
   void setStreamRange(uint64_t base, uint64_t size);
-  /// The next chunk starts there. Outside the range there is none.
+  /// Sets the start of the next chunk. Outside the range, there is none.
   void seek(uint64_t address);
-  /// At most `length` bytes, and not beyond the end of a page. They are good until the next call or a change
-  /// of the bus. False, with null and 0, when there are no more or the bus refuses them.
+  /// Returns at most `length` bytes, up to the end of a page. They are valid until the next call or a change
+  /// of the bus. Returns false, with null and 0, if there are no more or the bus refuses them.
   bool readChunk(const uint8_t*& data, uint64_t& length);
 
   void setAttributes(const TransactionAttributes& attributes);
-  /// Every chunk is read over the bus.
+  /// If disabled, every chunk is read over the bus.
   void setPrefetchDisabled(bool disabled) { takesHostMemory_ = !disabled; }
 
  private:

@@ -10,7 +10,7 @@ namespace {
 using test::TestBoard;
 constexpr uint64_t kMemory = TestBoard::kMemory;
 
-/// A stream, and another master that writes what it reads.
+/// A stream, and another master that writes to the same memory.
 struct StreamTest : testing::Test {
   /// The length of the next piece; its first byte is in `first`.
   uint64_t next(uint64_t wanted) {
@@ -31,7 +31,7 @@ struct StreamTest : testing::Test {
 TEST_F(StreamTest, ComesInPiecesThatEndWithTheirPage) {
   EXPECT_EQ(next(16), 0u);
   stream->setStreamRange(kMemory + 0xF00, 0x1200);
-  EXPECT_EQ(next(16), 0u) << "nobody has said where to start";
+  EXPECT_EQ(next(16), 0u) << "seek() has not been called yet";
   writer->write8(kMemory + 0x1000, 7);
   stream->seek(kMemory + 0xF00);
   const int questions = board->gate().questions;
@@ -74,7 +74,7 @@ TEST_F(StreamTest, ReadsDevicesAsTheirUserAsks) {
   }
 }
 
-/// In a process of its own, since the environment is only read once.
+/// Runs in a process of its own, since the environment is read only once.
 TEST_F(StreamTest, LooksAgainWhenTheWriteSnooperTellsOfAWrite) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   setenv("QUARNEL_WRITE_SNOOPER", "1", 1);

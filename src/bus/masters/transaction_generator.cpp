@@ -90,7 +90,7 @@ bool TransactionGenerator::writeWithMetadata(uint64_t address, const void* data,
                                              uint8_t* metadata, uint8_t* beatResults) {
   if (!data) {
     if (!metadata) return false;
-    // It concerns the granule of the address.
+    // The operation applies to the granule that contains the address.
     far_atomic::Operation operation(far_atomic::far_atomic_op_t::Metadata, 16, {metadata, 1});
     return master_.atomic(attributes_, MetaData::granuleOf(address), operation);
   }

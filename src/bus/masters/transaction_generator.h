@@ -1,5 +1,5 @@
 // How a component reads and writes over its bus: a generator holds the attributes of its accesses, and finds
-// the way to their target in what its master has learned.
+// the route to their target in what its master has learned.
 #pragma once
 
 #include <concepts>
@@ -10,14 +10,14 @@
 
 namespace tq {
 
-/// Host memory that stands for a range of bus addresses, until the observers of the master are told
-/// otherwise.
+/// The host memory behind a range of bus addresses. It is valid until the master's observers are told about a
+/// change there.
 struct DirectAccess {
   Range window;
   uint8_t* host = nullptr;  // of the window's first byte
   bool mayRead = false;
   bool mayWrite = false;
-  uint64_t readLatency = 0;  // what an access through the bus would take, in ticks for each byte
+  uint64_t readLatency = 0;  // what an access over the bus would take, in ticks per byte
   uint64_t writeLatency = 0;
 };
 
@@ -59,7 +59,7 @@ class TransactionGenerator : public TransactionGeneratorBase {
   /// Replaces the observers that the generator had; null for none.
   void setBusMasterObserver(BusMasterObserver* observer);
 
-  // Single accesses of 8 to 64 bits. True is success; `lastResult` tells why one failed.
+  // Single accesses of 8 to 64 bits. They return true if they succeed; `lastResult` tells why one failed.
   template <std::unsigned_integral T>
   bool read(uint64_t address, T& value, bool debug = false) {
     if (routes_[debug]) {
@@ -89,13 +89,13 @@ class TransactionGenerator : public TransactionGeneratorBase {
   bool write32(uint64_t address, uint32_t value, bool debug = false) { return write(address, value, debug); }
   bool write64(uint64_t address, uint64_t value, bool debug = false) { return write(address, value, debug); }
 
-  /// `beats` times 2^widthCode bytes; with `beatResults`, a result for each beat.
+  /// Transfers `beats` times 2^widthCode bytes; `beatResults`, if given, gets a result for each beat.
   bool readBurst(uint64_t address, void* data, int widthCode, uint32_t beats, bool debug = false,
                  uint8_t* beatResults = nullptr);
   bool writeBurst(uint64_t address, const void* data, int widthCode, uint32_t beats, bool debug = false,
                   uint8_t* beatResults = nullptr);
 
-  // The same for one beat, with the tags of its granules; see metadata.h. Without data only the tags count.
+  // The same for one beat, with the tags of its granules; see metadata.h. `data` may be null.
   bool readWithMetadata(uint64_t address, void* data, int widthCode, uint8_t* metadata,
                         uint8_t* beatResults = nullptr);
   bool writeWithMetadata(uint64_t address, const void* data, int widthCode, uint8_t* metadata,
@@ -105,10 +105,10 @@ class TransactionGenerator : public TransactionGeneratorBase {
   void reportPotentialDeadlock(bool masterReset, bool interconnectReset, bool slaveReset) {
     master_.reportPotentialDeadlock(masterReset, interconnectReset, slaveReset);
   }
-  /// Whether the last access that took the bus found memory that the next ones reach directly. Those aren't
-  /// noted here: nothing may slow them down.
+  /// Whether the last access over the bus found memory that the next ones can reach directly. Direct accesses
+  /// don't update this, to stay fast.
   bool lastAccessCacheable() const { return lastHost_ != nullptr; }
-  /// What the accesses took downstream since `setLatency(0)`, in scheduler ticks.
+  /// The time that accesses took downstream since `setLatency(0)`, in scheduler ticks.
   uint64_t getLatency() const { return extras_.latency; }
   void setLatency(uint64_t ticks) { extras_.latency = ticks; }
 
