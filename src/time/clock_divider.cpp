@@ -93,7 +93,7 @@ void ClockDivider::setRate(uint64_t mul, uint64_t div) {
 }
 
 v1_scheduler::FrequencySource* ClockDivider::getOutput() {
-  // Asked before the input has been told of its clock: fetch it.
+  // This may be called before the input has been told about its clock: fetch it.
   if (output_.getFrequency() <= 0) output_.setParent(clk_in.getClock());
   if (output_.getFrequency() < 0) {
     printMessage(MessageLevel::Warning,
@@ -105,8 +105,7 @@ v1_scheduler::FrequencySource* ClockDivider::getOutput() {
 
 void ClockDivider::traceFrequency() {
   if (!tracing_ || !output_.hasParent()) return;
-  // The last field is named the wrong way round, and listeners know it so: it is true while the input is
-  // valid.
+  // Despite its name, the last field is true while the input is valid: listeners rely on that.
   frequencyEvent_.fire(timeOfCaller(scheduler_), static_cast<uint64_t>(output_.getInputFrequency()),
                        static_cast<uint64_t>(output_.getFrequency()), output_.isValid());
 }

@@ -1,4 +1,4 @@
-// Makes another clock from one: its rate times `mul`, divided by `div`. The port "rate" changes the ratio
+// Derives a clock from another one: its rate times `mul`, divided by `div`. The port "rate" changes the ratio
 // while the simulation runs.
 #pragma once
 
@@ -13,7 +13,7 @@ class ClockDivider final : public ComponentWithSchedulerAccess {
   explicit ClockDivider(const Creation& creation);
   ~ClockDivider() override;
 
-  /// A divider of 0 gives a clock that stands still, and a warning.
+  /// If `div` is 0, the clock stops, with a warning.
   void setRate(uint64_t mul, uint64_t div);
 
  private:

@@ -58,7 +58,7 @@ uint64_t CycleTimer::timerExpired() {
   return takeStep();
 }
 
-// The scheduler ticks for as many of the remaining cycles as one setting of the timer can count.
+// Returns the scheduler ticks for as many of the remaining cycles as one setting of the timer can count.
 uint64_t CycleTimer::takeStep() {
   if (left_ == 0) return 0;
   if (!clock_ || !(frequency_ > 0)) {
@@ -75,7 +75,7 @@ void CycleTimer::followClock() {
   const uint64_t cycles = remaining();
   const bool wasSet = isSet();
   frequency_ = clock_->getFrequency();
-  constexpr uint64_t longest = uint64_t{1} << 62;  // in ticks, so that the conversion has room
+  constexpr uint64_t longest = uint64_t{1} << 62;  // in ticks; the conversion needs some room
   longestStep_ = std::max<uint64_t>(1, ticksToCycles(longest, frequency_, scheduler_));
   if (wasSet) set(cycles);
 }

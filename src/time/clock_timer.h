@@ -8,8 +8,8 @@
 
 namespace kt {
 
-/// The counting, on one timer of the scheduler. It follows every change of the clock's frequency: the ticks
-/// that are left stay the same. A count that is set while the clock stands still waits for it.
+/// Counts with one timer of the scheduler. If the clock's frequency changes, the number of ticks that are
+/// left stays the same. While the clock stands still, so does the count.
 class CycleTimer final : private v1_scheduler::FrequencyObserver {
  public:
   /// `expired` returns the number of ticks until its next call, or 0 for none.
@@ -52,7 +52,7 @@ class BasicClockTimer final : public ComponentWithSchedulerAccess {
  private:
   void onBuilt() override;
   void set(Count cycles);
-  /// The ticks that are left as a text, or "None".
+  /// Saves or restores the remaining ticks: a text with their number, or "None".
   void serializeState(const char* name, cp::SerializationInterface* state) override;
 
   ClockSignal clk_in;

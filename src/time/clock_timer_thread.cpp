@@ -28,7 +28,7 @@ const ComponentType& ClockTimerThread64::type() {
   return type;
 }
 
-/// Called by the scheduler, where nobody may wait.
+/// The scheduler calls this, and must not be made to wait.
 uint64_t ClockTimerThread64::expire() {
   isDue_ = true;
   expired_.notify();

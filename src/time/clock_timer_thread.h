@@ -1,5 +1,6 @@
-// Clock timers for owners that wait when they are called back, as a bus access may. Each takes the place of a
-// ClockTimer, but calls back on a thread of its own. Ticks that `signal` answers count from its return.
+// Clock timers for owners that may have to wait when they are called back, for example for a bus access. Each
+// replaces a ClockTimer, but calls back on a thread of its own. If `signal` returns a number of ticks, they
+// count from its return.
 #pragma once
 
 #include "framework/ports.h"
@@ -7,7 +8,7 @@
 
 namespace kt {
 
-/// A clock timer, a thread, and an event by which the first wakes the second.
+/// A clock timer, a thread, and the event with which the timer wakes the thread.
 class ClockTimerThread64 final : public WroughtComponent {
  public:
   static const ComponentType& type();
@@ -20,10 +21,10 @@ class ClockTimerThread64 final : public WroughtComponent {
   TimerCallback64 timer_callback;
   TimerControl64 timer_control;
   SchedulerThreadEventControl expired_;
-  bool isDue_ = false;  // the time is over and the thread hasn't called back yet
+  bool isDue_ = false;  // the timer has expired, but the thread hasn't called back yet
 };
 
-/// The same with counts of 32 bits.
+/// The same with 32-bit counts.
 class ClockTimerThread final : public WroughtComponent {
  public:
   static const ComponentType& type();

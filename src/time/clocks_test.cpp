@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint64_t second = 1'000'000'000'000;
 
-/// A board with nothing but clocks: 1 Hz, a fast and a slow one, and a timer on the fast one.
+/// A board with only clocks: 1 Hz, a fast and a slow one, and a timer on the fast one.
 struct Board : WroughtComponent {
   using WroughtComponent::WroughtComponent;
   static const ComponentType& type() {
@@ -66,7 +66,7 @@ TEST_F(Clocks, RatesFollowTheirSourceDownTheChain) {
   EXPECT_EQ(board.slow.currentTicks(), 25'000u);
 
   testing::internal::CaptureStdout();
-  board.init();  // messages come out
+  board.init();  // from now on, it prints its messages
   board.rate.set64(3, 0);
   EXPECT_EQ(slow->getFrequency(), 0) << "a divider of 0 stops the clock";
   EXPECT_NE(testing::internal::GetCapturedStdout().find("setRate(mul=3, div=0)"), std::string::npos);
@@ -78,7 +78,7 @@ TEST_F(Clocks, RatesFollowTheirSourceDownTheChain) {
 
 TEST_F(Clocks, ATimerWithoutAClockSaysSo) {
   const auto timer = ClockTimer::type().instantiate("timer", &simulation);
-  timer->init();  // messages come out
+  timer->init();  // from now on, it prints its messages
   testing::internal::CaptureStdout();
   auto& control = dynamic_cast<TimerControl&>(*timer->lookupPort("timer_control"));
   control.set(5);
@@ -87,7 +87,7 @@ TEST_F(Clocks, ATimerWithoutAClockSaysSo) {
             "WARNING: timer: waits forever: nothing is connected to clk_in\n");
 }
 
-TEST_F(Clocks, ADividerTellsItsFrequencyToWhoeverBeginsToListen) {
+TEST_F(Clocks, ADividerReportsItsFrequencyToNewListeners) {
   auto& divider = static_cast<ClockDivider&>(*board.findChild("slow"));
   EventSourceBase* source = divider.trace.sourceByName("frequency");
   ASSERT_TRUE(source);
@@ -104,7 +104,7 @@ TEST_F(Clocks, ADividerTellsItsFrequencyToWhoeverBeginsToListen) {
   all.unregisterCallback(listen, &heard);
 }
 
-TEST_F(Clocks, AnObserverMayLeaveWhileItIsTold) {
+TEST_F(Clocks, AnObserverMayLeaveDuringItsCall) {
   struct Leaver : v1_scheduler::FrequencyObserver {
     void notifyFrequencyChanged(v1_scheduler::FrequencySource& source) override {
       ++told;
@@ -148,11 +148,11 @@ TEST_F(Clocks, TimersExpireOnTimeAtAnyRate) {
   }
 }
 
-TEST_F(Clocks, ATimerThatWillNeverExpireCountsAllTheSame) {
+TEST_F(Clocks, ATimerThatWillNeverExpireStillCounts) {
   simulation.scheduler.advance(UINT64_MAX - 10 * second);
   board.timer.set(25'000'000 * 1000ull);
   simulation.scheduler.advance(5 * second);
-  EXPECT_EQ(board.timer.remaining(), 25'000'000 * 995ull) << "counters of years are read like others";
+  EXPECT_EQ(board.timer.remaining(), 25'000'000 * 995ull) << "even if that takes years";
 }
 
 TEST_F(Clocks, ARateChangeKeepsTheTicksThatAreLeft) {
@@ -176,7 +176,7 @@ TEST_F(Clocks, ARateChangeKeepsTheTicksThatAreLeft) {
   EXPECT_EQ(board.expiries.size(), 3u);
 }
 
-/// Takes its time when its timer calls: 3 ticks of the clock.
+/// Waits for 3 ticks of the clock whenever its timer calls back.
 struct SlowOwner : WroughtComponent {
   using WroughtComponent::WroughtComponent;
   static const ComponentType& type() {
@@ -204,7 +204,7 @@ struct SlowOwner : WroughtComponent {
   TimerControl timer;
   std::vector<uint64_t> calls;  // in ticks
   uint32_t next = 10;
-  bool overtaken = false;  // by the next expiry
+  bool overtaken = false;  // lets the next expiry come while it waits
 };
 
 TEST(ClockTimerThread, LetsItsOwnerWait) {

@@ -1,4 +1,4 @@
-// What a clock line carries: sources of frequency, chained from the platform's one root.
+// The frequency sources that clock lines carry. They form chains, which start at the master clock.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 
 namespace kt {
 
-/// A source that keeps its observers, and tells them when it goes away.
+/// A source that knows its observers, and tells them when it is destroyed.
 class FrequencySourceWithObservers : public v1_scheduler::FrequencySource {
  public:
   explicit FrequencySourceWithObservers(std::string name) : name_(std::move(name)) {}
@@ -35,7 +35,7 @@ class FrequencyConstant1Hz final : public FrequencySourceWithObservers {
   std::string getSourcePath() const override { return getName(); }
 };
 
-/// Ticks with the scheduler itself, and never changes.
+/// Ticks at the rate of the scheduler, which never changes.
 class GlobalFrequencySource final : public v1_scheduler::FrequencySource {
  public:
   explicit GlobalFrequencySource(const v1_scheduler::SchedulerInterfaceForComponents& scheduler)
@@ -51,11 +51,11 @@ class GlobalFrequencySource final : public v1_scheduler::FrequencySource {
   const double frequency_;
 };
 
-/// A source that follows another one at a fixed ratio. Without a valid parent it stands still.
+/// A source with a fixed ratio to another one, its parent. Without a valid parent, it stands still.
 class FrequencyMultiplier final : public FrequencySourceWithObservers,
                                   private v1_scheduler::FrequencyObserver {
  public:
-  /// `recomputed` hears of every look at the parent, even when nothing has changed.
+  /// `recomputed` is called whenever the frequency is computed, even if it stays the same.
   FrequencyMultiplier(std::string name, std::function<void()> recomputed)
       : FrequencySourceWithObservers(std::move(name)), recomputed_(std::move(recomputed)) {}
   ~FrequencyMultiplier() override;
@@ -67,7 +67,7 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
   void setParent(v1_scheduler::FrequencySource* parent);
   bool hasParent() const { return parent_; }
   void setRatio(double ratio);
-  /// The parent's frequency; 0 when it isn't valid.
+  /// The parent's frequency; 0 if that isn't valid.
   double getInputFrequency() const { return input_; }
   bool isValid() const { return valid_; }
 
@@ -84,10 +84,10 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
   bool valid_ = false;
 };
 
-/// Offers a source on a clock output: whoever is or will be connected is told of it.
+/// Offers a source on a clock output, and tells every component that is or will be connected there.
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
                 v1_scheduler::SchedulerInterfaceForComponents& scheduler);
-/// Tells those who are connected once more.
+/// Tells the connected components about the source again.
 void announceClock(ClockSignal& output, v1_scheduler::FrequencySource& source);
 
 }  // namespace kt

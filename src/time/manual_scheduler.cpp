@@ -7,7 +7,7 @@
 
 namespace kt {
 
-/// Has a host thread, which runs only while the scheduler stands still for it.
+/// Has a host thread of its own, which runs only while the scheduler waits for it.
 class ManualScheduler::Thread final : public v1_scheduler::SchedulerThread {
  public:
   Thread(ManualScheduler& scheduler, std::string name, v1_scheduler::SchedulerRunnable& runnable)
@@ -92,7 +92,7 @@ void ManualScheduler::advance(uint64_t ticks) {
   const uint64_t end = now_ + std::min(ticks, UINT64_MAX - now_);
   while (next_ && *next_ <= end) {
     now_ = *next_;
-    next_.reset();  // it has been kept; the queue asks anew
+    next_.reset();  // this one is served; the queue asks for the next
     expire();
   }
   now_ = end;
@@ -111,7 +111,7 @@ v1_scheduler::SchedulerThread* ManualScheduler::getCurrentThread() const { retur
 
 void ManualScheduler::wait(uint64_t ticks) {
   if (!current_) return advance(ticks);
-  Thread& thread = *std::exchange(current_, nullptr);  // it waits from simulated time on
+  Thread& thread = *std::exchange(current_, nullptr);  // so that its ticks count from simulated time
   thread.wakeAfter(ticks);
   thread.sleep();
 }

@@ -1,4 +1,4 @@
-// A scheduler whose time passes when it is told to: for the tests of components, without SystemC.
+// A scheduler for tests of components, without SystemC. Its time passes only when it is told to:
 //
 //   kt::ManualSimulation simulation;
 //   auto uart = Uart::type().instantiate("uart", &simulation);
@@ -15,11 +15,11 @@
 
 namespace kt {
 
-/// Its timers and threads work as they do in a simulation, but what is due at one time comes in the order in
-/// which it was set. There, timers come before threads.
+/// Timers and threads work as in a simulation, except for their order if they are due at the same time: here,
+/// it is the order in which they were set. In a simulation, timers run before threads.
 class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponents, private TimerQueue {
  public:
-  /// Lets so many ticks pass, each a picosecond, and calls back what is due on the way.
+  /// Lets this many ticks pass, each a picosecond, and runs everything that is due by then.
   void advance(uint64_t ticks);
   void advanceSeconds(double seconds) { advance(secondsToTicks(seconds, *this)); }
 
@@ -31,7 +31,7 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
   std::unique_ptr<v1_scheduler::SchedulerThread> createThread(
       const std::string& name, v1_scheduler::SchedulerRunnable& runnable) override;
   v1_scheduler::SchedulerThread* getCurrentThread() const override;
-  /// Without a thread that could wait, the time passes here.
+  /// If the caller isn't one of these threads, this advances the time itself.
   void wait(uint64_t ticks) override;
   void wait(v1_scheduler::ThreadSignal& signal) override;
   uint64_t getCurrentTime() const override { return now_; }
@@ -55,13 +55,13 @@ class ManualScheduler final : public v1_scheduler::SchedulerInterfaceForComponen
 
   uint64_t now_ = 0;
   std::optional<uint64_t> next_;
-  uint64_t quantum_ = 100'000'000;  // without one, the processor changes host threads in every cycle
+  uint64_t quantum_ = 100'000'000;  // with 0, the processor would switch host threads in every cycle
   uint64_t minSyncLatency_ = 0;
   std::vector<Thread*> threads_;
   Thread* current_ = nullptr;
 };
 
-/// What a component under test is created with.
+/// The context in which tests create a component.
 class ManualSimulation : public SimulationContext {
  public:
   ManualSimulation();

@@ -1,4 +1,4 @@
-// The root of every clock: 1 Hz, from which dividers make the rates of the board.
+// The root of every clock: 1 Hz, from which dividers derive the clock rates of the board.
 #pragma once
 
 #include "time/frequency.h"

@@ -6,14 +6,14 @@
 namespace kt {
 namespace {
 
-// The extended type holds every 64-bit count exactly.
+// `long double` holds every 64-bit count exactly.
 uint64_t nearest(long double value) {
   if (!(value > 0)) return 0;
   constexpr uint64_t largest = std::numeric_limits<uint64_t>::max();
   return value >= static_cast<long double>(largest) ? largest : static_cast<uint64_t>(value + 0.5L);
 }
 
-// Ticks in a second are a whole number, which the period (1e-12, say) only comes near to.
+// The number of ticks in a second is an integer, but periods such as 1e-12 aren't exact: round the result.
 long double ticksPerSecond(const v1_scheduler::SchedulerInterfaceForComponents& scheduler) {
   double period = scheduler.getTickPeriod();
   if (!(period > 0)) return 0;

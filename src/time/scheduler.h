@@ -23,7 +23,7 @@ class FrequencyObserver {
   virtual void notifyFrequencySourceDestroyed(FrequencySource& source) = 0;
 };
 
-/// Something that ticks: the start of a clock, or a divider's output.
+/// A source of clock ticks: the master clock, or the output of a divider.
 class FrequencySource {
  public:
   virtual ~FrequencySource() = default;
@@ -32,15 +32,15 @@ class FrequencySource {
   virtual void addFrequencyObserver(FrequencyObserver& observer) = 0;
   virtual void removeFrequencyObserver(FrequencyObserver& observer) = 0;
   virtual void notifyFrequencyObservers() = 0;
-  /// In hertz; 0 stands still.
+  /// In hertz; 0 if the clock stands still.
   virtual double getFrequency() const = 0;
-  /// The frequency, or exactly -1.0 when the source knows that it has no valid one.
+  /// The frequency, or exactly -1.0 if the source knows that it has no valid one.
   virtual double getValidFrequency() const { return getFrequency(); }
-  /// The names of the sources from the start of the chain to this one, as "master/cpu_clock".
+  /// The names of the sources from the start of the chain to this one, such as "master/cpu_clock".
   virtual std::string getSourcePath() const { return {}; }
 };
 
-/// What the scheduler tells a thread's body, or asks it.
+/// Properties that the scheduler sets or reads in the body of a thread.
 enum class ThreadProperty : uint32_t {
   BreakQuantum = 0,        // length of the current quantum, in ticks of the thread's clock
   DefaultQuantumSize = 1,  // length of a quantum, in ticks of the thread's clock
@@ -61,25 +61,25 @@ class SchedulerRunnable {
   /// The simulation should pause. Return true if this thread will call stopAcknowledge() as soon as it can.
   /// Must only set a flag.
   virtual bool stopRequest() { return false; }
-  /// The request has been served, by this thread or by another.
+  /// Called when the request has been served, by this thread or by another one.
   virtual void clearStopRequest() {}
   virtual bool setThreadProperty(ThreadProperty, uint64_t) { return false; }
   virtual std::optional<uint64_t> getThreadProperty(ThreadProperty) const { return {}; }
 };
 
-/// A thread of simulated time. It may be deleted by anybody but itself.
+/// A thread of simulated time. It must not delete itself.
 class SchedulerThread {
  public:
   virtual ~SchedulerThread() = default;
   virtual const std::string& getName() const = 0;
-  /// The clock that the thread counts its quanta in; without one a quantum is a single tick, which is slow.
+  /// Sets the clock for the thread's quanta. Without one, a quantum is a single tick, which is slow.
   virtual void setFrequency(FrequencySource* source) = 0;
   /// Only the first call starts the thread.
   virtual void start() = 0;
   virtual SchedulerRunnable& getRunnable() const = 0;
 };
 
-/// Threads wait for it. A notification that finds no thread waiting is lost.
+/// Threads can wait for it. A notification is lost if no thread is waiting.
 class ThreadSignal {
  public:
   virtual ~ThreadSignal() = default;
@@ -87,12 +87,12 @@ class ThreadSignal {
   virtual void notify() = 0;
 };
 
-/// Calls back at a simulated time. For a thread that runs ahead of it, the ticks count from its own time.
+/// Calls back at a simulated time. Its ticks count from the time of the caller, which may have run ahead.
 class Timer {
  public:
   virtual ~Timer() = default;
   virtual const std::string& getName() const = 0;
-  /// Expires after so many scheduler ticks, in place of an earlier setting; 0 expires at the present time.
+  /// Expires after this many scheduler ticks, and replaces an earlier setting; 0 means the current time.
   virtual void set(uint64_t ticks) = 0;
   virtual void cancel() = 0;
   /// False inside the timer's own callback.
@@ -119,7 +119,7 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
   /// The runnable must outlive the thread.
   virtual std::unique_ptr<SchedulerThread> createThread(const std::string& name,
                                                         SchedulerRunnable& runnable) = 0;
-  /// The thread that calls, or null outside of threads that createThread() made.
+  /// The calling thread; null if createThread() didn't make it.
   virtual SchedulerThread* getCurrentThread() const = 0;
 
   /// For threads only: let others run for this many scheduler ticks, or until the signal is notified.
@@ -132,7 +132,7 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
   /// How far a thread may run ahead of the others, in ticks.
   virtual void setGlobalQuantum(uint64_t ticks) = 0;
   virtual uint64_t getGlobalQuantum() const = 0;
-  /// No quantum is cut shorter than this because something else is due, in ticks.
+  /// The shortest quantum, in ticks, even if something else is due earlier.
   virtual void setMinSyncLatency(uint64_t ticks) = 0;
   virtual uint64_t getMinSyncLatency() const = 0;
   /// How far the calling thread may run ahead of simulated time before it should wait, in ticks.
@@ -142,7 +142,7 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
 
   /// Asks the simulation to pause at the next safe point. For any host thread.
   virtual void stopRequest() = 0;
-  /// A thread that accepted a stop request has reached its safe point; returns when the simulation goes on.
+  /// A thread that accepted a stop request has reached its safe point; returns when the simulation continues.
   virtual void stopAcknowledge(SchedulerRunnable& runnable) = 0;
 };
 
@@ -150,17 +150,17 @@ class SchedulerInterfaceForComponents : public eslapi::KUInterface {
 
 namespace kt {
 
-/// The present time of the calling thread, which may have run ahead of simulated time.
+/// The current time of the calling thread, which may have run ahead of simulated time.
 uint64_t timeOfCaller(const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 
-// Between scheduler ticks, seconds and cycles of a clock, to the nearest whole number. What doesn't fit into
-// 64 bits gives the largest number.
+// Convert between scheduler ticks, seconds and cycles of a clock, and round to the nearest integer. Results
+// that don't fit into 64 bits give the largest number.
 uint64_t secondsToTicks(double seconds, const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 double ticksToSeconds(uint64_t ticks, const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
-/// The cycles of a clock of this frequency that pass in so many scheduler ticks.
+/// The cycles of a clock of this frequency that pass in this many scheduler ticks.
 uint64_t ticksToCycles(uint64_t ticks, double frequency,
                        const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
-/// The scheduler ticks that so many cycles last; 0 when the clock stands still.
+/// The scheduler ticks that this many cycles take; 0 if the clock stands still.
 uint64_t cyclesToTicks(uint64_t cycles, double frequency,
                        const v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 

@@ -1,4 +1,4 @@
-// How a component gets at simulated time.
+// How components get access to the scheduler.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace kt {
 
-/// The scheduler of the simulation that a component lives in. Without one a message says what is missing, and
-/// the answer is a scheduler whose time stands still.
+/// The scheduler of a component's simulation. If there is none, prints what is missing and returns a
+/// scheduler whose time stands still.
 v1_scheduler::SchedulerInterfaceForComponents& getSchedulerInterface(SimulationContext* context,
                                                                      const char* caller,
                                                                      const std::string& instance);

@@ -21,7 +21,7 @@ class SchedulerThread::Thread final : private v1_scheduler::SchedulerRunnable {
     return {};
   }
   void threadProc() override {
-    owner_.waitTicks(0);  // the platform is complete when the holder's work begins
+    owner_.waitTicks(0);  // so that the platform is complete when the owner's work begins
     if (!owner_.control.threadProc.isUnbound()) owner_.control.threadProc(id_, data_);
     finished_ = true;
   }
@@ -59,13 +59,13 @@ void SchedulerThread::waitTicks(uint64_t ticks) {
 }
 
 void SchedulerThread::setupThread(uint32_t id, void* data, const SchedulerThreadParameters* parameters) {
-  constexpr uint64_t stackSize = 2 << 20;  // whoever listens to the holder's bus accesses runs on it, too
+  constexpr uint64_t stackSize = 2 << 20;  // listeners to the owner's bus accesses use it, too
   threads_.push_back(
       std::make_unique<Thread>(*this, id, data, parameters ? parameters->stackSize : stackSize));
   forgetFinished();
 }
 
-/// A thread can't delete itself: the next one that comes by does it.
+/// Deletes the threads that have ended: they can't do it themselves.
 void SchedulerThread::forgetFinished() {
   std::erase_if(threads_, [](const auto& thread) { return thread->isFinished(); });
 }

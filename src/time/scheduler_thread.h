@@ -14,16 +14,16 @@ struct SchedulerThreadParameters {
 };
 
 struct SchedulerThreadControl : Port {
-  /// For these threads: lets so many ticks of the clock pass.
+  /// For these threads: waits for this many ticks of the clock.
   SlaveConnector<void(uint64_t ticks)> waitTicks{this, "waitTicks"};
-  /// One more thread, which will call `threadProc(id, data)`. Without parameters its stack has 2 MiB.
+  /// Starts another thread, which calls `threadProc(id, data)`. Without parameters, its stack has 2 MiB.
   SlaveConnector<void(uint32_t id, void* data, const SchedulerThreadParameters* parameters)> setupThread{
       this, "setupThread"};
-  /// The holder's work. A thread ends when it returns.
+  /// The owner's work. A thread ends when this returns.
   MasterConnector<void(uint32_t id, void* data)> threadProc{this, "threadProc"};
 };
 
-/// From `init` on it has one thread, with the id 0 and no data.
+/// `init` starts the first thread, with the id 0 and no data.
 class SchedulerThread final : public ComponentWithSchedulerAccess {
  public:
   static const ComponentType& type();

@@ -1,4 +1,4 @@
-// Lets threads of simulated time wait until somebody else has done something.
+// Lets threads of simulated time wait for an event.
 #pragma once
 
 #include "time/scheduler_access.h"
@@ -6,8 +6,8 @@
 namespace kt {
 
 struct SchedulerThreadEventControl : Port {
-  /// Suspends the calling thread until the next `notify`; one that came before doesn't count. False at once
-  /// when the caller is no thread that could wait.
+  /// Suspends the calling thread until the next `notify`; earlier ones don't count. Returns false at once if
+  /// the caller isn't a thread that can wait.
   SlaveConnector<bool()> wait{this, "wait"};
   SlaveConnector<void()> notify{this, "notify"};
 };

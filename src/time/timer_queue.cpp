@@ -9,7 +9,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
  public:
   QueuedTimer(TimerQueue& queue, std::string name, v1_scheduler::TimerCallback callback)
       : queue_(queue), name_(std::move(name)), callback_(std::move(callback)) {
-    // The set's node is made once and then moves in and out of the queue.
+    // Allocate the node of the set only once: it then moves in and out of the queue.
     Pending cradle;
     cradle.insert(this);
     node_ = cradle.extract(cradle.begin());
@@ -23,7 +23,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   bool isSet() const override { return node_.empty(); }
   uint64_t remaining() const override {
     if (!isSet()) return 0;
-    const uint64_t now = queue_.callersTime();  // who has run ahead may have overtaken the expiry
+    const uint64_t now = queue_.callersTime();  // a thread that has run ahead may be past the expiry
     return due_ > now ? static_cast<uint64_t>(due_ - now) : 1;
   }
 
@@ -44,7 +44,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
  private:
   friend class TimerQueue;
   friend struct Sooner;
-  using Time = unsigned __int128;  // simulated time has 64 bits, and who reads a timer may set it beyond them
+  using Time = unsigned __int128;  // simulated time has 64 bits, but timers can be set beyond its end
 
   void take() {
     if (isSet()) node_ = queue_.pending_.extract(this);
@@ -52,7 +52,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
 
   void expire() {
     take();
-    // The callback may delete its timer, and mustn't vanish under its own feet.
+    // The callback may delete its timer, but must itself exist until it returns.
     bool deleted = false;
     deleted_ = &deleted;
     v1_scheduler::TimerCallback callback = std::move(callback_);

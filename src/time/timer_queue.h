@@ -1,4 +1,4 @@
-// The timers of a scheduler, behind whatever makes time pass.
+// The timers of a scheduler. Derived classes make time pass.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace kt {
 
-/// Timers that expire at one time do so in the order in which they were set. Setting one allocates nothing.
+/// Timers with the same time expire in the order in which they were set. Setting one allocates no memory.
 class TimerQueue {
  public:
   virtual ~TimerQueue() = default;
@@ -20,12 +20,12 @@ class TimerQueue {
 
  protected:
   virtual uint64_t now() const = 0;
-  /// What the ticks of a timer count from.
+  /// The time from which the ticks of a timer count.
   virtual uint64_t callersTime() const = 0;
-  /// Asks for a call of `expire` at this time and at no other; without a time, for none.
+  /// Must call `expire` at this time instead of the one set before; without a time, not at all.
   virtual void expireAt(std::optional<uint64_t> time) = 0;
 
-  /// Calls back every timer that is due. What a callback sets to 0 ticks waits for another call.
+  /// Calls back every timer that is due. If a callback sets one to 0 ticks, that waits for the next call.
   void expire();
 
  private:
@@ -38,7 +38,7 @@ class TimerQueue {
   void update();
 
   Pending pending_;
-  uint64_t settings_ = 0;  // counts them, for the order among equal times
+  uint64_t settings_ = 0;  // so far; gives timers with equal times their order
   std::optional<uint64_t> expected_;
   bool expiring_ = false;
 };
