@@ -12,7 +12,7 @@ struct TraceValue;
 
 class BypassTraceConsumer {
  public:
-  /// The process's consumer; null when the environment doesn't ask for it.
+  /// The process's consumer; null unless the environment asks for it.
   static BypassTraceConsumer* shared();
 
   BypassTraceConsumer(std::ostream& out, int format) : out_(out), format_(format) {}

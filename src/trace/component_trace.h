@@ -10,9 +10,8 @@
 
 namespace kt {
 
-/// Offers a component's sources to listeners, in the order of their names. Sources belong to the component
-/// and leave by themselves. Hidden ones are only found by name, unless QUARNEL_SHOW_HIDDEN_TRACE_SOURCES is
-/// set.
+/// Offers a component's sources to listeners, sorted by name. The component owns them; destroyed ones leave
+/// by themselves. Hidden ones are found only by name, unless QUARNEL_SHOW_HIDDEN_TRACE_SOURCES is set.
 class ComponentTrace final : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "ComponentTraceInterface1";
@@ -25,7 +24,7 @@ class ComponentTrace final : public eslapi::KUInterface {
     std::string version;
   };
 
-  /// The owner answers for all other interfaces.
+  /// The owner provides all other interfaces.
   explicit ComponentTrace(eslapi::KUInterface* owner = nullptr, Target target = {});
   ~ComponentTrace() override;
 
@@ -37,14 +36,14 @@ class ComponentTrace final : public eslapi::KUInterface {
 
   size_t sourceCount() const { return visible_.size(); }
   EventSourceBase& sourceByIndex(size_t i) const { return *visible_[i]; }
-  /// Hidden ones too; null when there is none.
+  /// Also finds hidden sources; null if there is none with this name.
   EventSourceBase* sourceByName(std::string_view name) const;
   /// The index of a source that isn't hidden, or KTEventClass::kNotFound.
   uint32_t visibleSourceIndex(std::string_view name) const;
 
   const std::string& targetName() const { return target_.type; }
   const std::string& targetVersion() const { return target_.version; }
-  /// The instance's name, or what else is known of the component.
+  /// The name of the instance, or its type if it has no name.
   std::string displayName() const;
 
  private:

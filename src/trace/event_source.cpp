@@ -61,7 +61,7 @@ TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record) const {
     case 1: {
       TraceValue value = isSigned ? TraceValue(load<int8_t>(data)) : TraceValue(load<uint8_t>(data));
       if (type->fieldType() == FieldType::Text)
-        value.data = {reinterpret_cast<const char*>(data), 1};  // both
+        value.data = {reinterpret_cast<const char*>(data), 1};  // a character is a number, too
       return value;
     }
     case 2:
@@ -89,7 +89,7 @@ bool KTEventClass::unregisterCallback(Callback callback, void* user) {
 
 void KTEventClass::dispatch(std::span<const TraceValue> values) {
   if (callbacks_.empty()) return;
-  std::vector<uint8_t> inner;  // an event within an event leaves the outer record to its listeners
+  std::vector<uint8_t> inner;  // for an event within an event: the outer record is still in use
   if (callbacks_.isCalling()) inner.resize(recordSize_);
   uint8_t* const record = inner.empty() ? record_.data() : inner.data();
   write(record, values);
@@ -193,7 +193,7 @@ void EventSourceBase::updateActivation() {
 void EventSourceBase::deliver(std::span<const TraceValue> values) {
   numbers_.each([](uint64_t* number) { ++*number; });
   for (size_t i = 0; i < classes_.size(); ++i)
-    classes_[i]->dispatch(values);  // a listener may ask for another
+    classes_[i]->dispatch(values);  // a listener may add another one
   counters_.each([](EventCounter* counter) {
     if (++counter->value == 0 && counter->armed) counter->counterExpired();
   });

@@ -1,12 +1,12 @@
-// Trace events: what a component tells about its work, typed where it is fired and described to whoever
-// listens.
+// Trace events, with which components report what they do. The component fires typed values; listeners get a
+// description of them.
 //
 //   kt::EventSource<uint32_t, bool, std::string_view> wake{
 //       "WAKE", "A request to wake up", {{"STATE", "State before", {{0, "Off"}, {1, "On"}}},
 //                                        {"ACCEPTED", "Whether it was accepted"},
 //                                        {"REASON", "What the requester gave as reason", 60}}};
 //   trace.registerEventSource(wake);
-//   wake.fire(state, accepted, reason);    // one test while nobody listens
+//   wake.fire(state, accepted, reason);    // costs only a test if nobody listens
 #pragma once
 
 #include <bit>
@@ -66,8 +66,8 @@ struct TraceValue {
 
 enum class FieldType : uint32_t { Unsigned = 0, Signed = 1, Bool = 2, Enumeration = 3, Float = 4, Text = 5 };
 
-/// One field of an event. A component gives its texts, its value names, and for text and bytes the most that
-/// is recorded (of a text with its final zero); type and size follow from the argument of `fire`.
+/// One field of an event. The component gives its name, description and value names and, for text and bytes,
+/// the maximum size to record, including a text's final zero. `fire` determines its type and size.
 class KTEventFieldType {
  public:
   using EnumEntry = std::pair<uint32_t, std::string>;
@@ -98,8 +98,8 @@ class KTEventFieldType {
   uint16_t maxSize_ = 0;
 };
 
-/// The choice of some of a source's fields, and who gets them. A record holds the class's id (16 bits) and
-/// then the chosen fields in order; text and bytes are a 16-bit length and always take their maximum.
+/// A selection of a source's fields, and its listeners. A record has the class's id (16 bits), then the
+/// fields in order. Text and bytes follow a 16-bit length, and always take up their maximum size.
 class KTEventClass {
  public:
   using Callback = void (*)(void* user, const KTEventClass& eventClass, const uint8_t* record);
@@ -113,16 +113,16 @@ class KTEventClass {
   size_t recordSize() const { return recordSize_; }
   size_t classFieldCount() const { return fields_.size(); }
   const KTEventFieldType& classField(size_t i) const { return *fields_[i].type; }
-  /// The place of a field among the chosen ones, or kNotFound.
+  /// The index of a field among the selected ones, or kNotFound.
   uint32_t classFieldPosition(std::string_view name) const;
-  /// Where the i-th chosen field's data starts in a record.
+  /// Where the data of the i-th selected field starts in a record.
   size_t fieldOffset(size_t i) const { return fields_[i].offset; }
-  /// The i-th chosen field of a record; text and bytes live as long as the record.
+  /// The i-th selected field of a record. Text and bytes are valid as long as the record.
   TraceValue fieldValue(size_t i, const uint8_t* record) const;
 
   /// The same pair may be registered twice and is then called twice.
   void registerCallback(Callback callback, void* user);
-  /// False when there is no such pair.
+  /// Returns false if there is no such pair.
   bool unregisterCallback(Callback callback, void* user);
   bool hasCallbacks() const { return !callbacks_.empty(); }
 
@@ -144,7 +144,7 @@ class KTEventClass {
   Listeners<std::pair<Callback, void*>> callbacks_;
 };
 
-/// Counts the events of the source that it is attached to, upwards, and says when it passes zero.
+/// Counts the events of its source. If it is armed, it calls counterExpired() when it reaches zero.
 class EventCounter {
  public:
   virtual ~EventCounter() = default;
@@ -153,7 +153,7 @@ class EventCounter {
   bool armed = false;
 };
 
-/// A source without its types: what listeners see.
+/// The untyped part of a source, which is what listeners use.
 class EventSourceBase {
  public:
   EventSourceBase(const EventSourceBase&) = delete;
@@ -164,28 +164,28 @@ class EventSourceBase {
   const std::string& sourceDescription() const { return description_; }
   /// "board.uart.NAME", for messages.
   std::string fullName() const;
-  /// The place among the component's sources that aren't hidden, or KTEventClass::kNotFound.
+  /// The index among the component's sources that aren't hidden, or KTEventClass::kNotFound.
   uint32_t indexInComponent() const;
   size_t fieldCount() const { return fields_.size(); }
-  /// Null when there is no such field.
+  /// Null if there is no such field.
   const KTEventFieldType* fieldByName(std::string_view name) const;
   const KTEventFieldType* fieldByIndex(size_t i) const { return i < fields_.size() ? &fields_[i] : nullptr; }
 
-  /// The event class for the fields whose bits are set in the mask. All who ask for the same share one.
+  /// The event class for the fields whose bits are set in the mask. Listeners with the same mask share it.
   KTEventClass& eventClassFor(uint32_t mask);
 
-  /// Counters grow by one with each event.
+  /// Each event adds one to these counters.
   void attachCounter(uint64_t& counter);
   void attachCounter(EventCounter& counter);
   bool detachCounter(uint64_t& counter);
   bool detachCounter(EventCounter& counter);
 
-  /// Whether anybody listens. Ask before gathering values that cost time.
+  /// Whether anybody listens. Check this before you gather values that take time.
   bool isActive() const { return active_; }
-  /// Called when the first listener has come and when the last one has gone.
+  /// Called when the first listener is added, and when the last one is removed.
   std::function<void(bool active)> activationChanged;
 
-  /// Who prints each event, or null. At first it is the one that the environment asks for.
+  /// Sets what prints each event; null for nothing. The default depends on the environment, see bypass.h.
   void setBypassConsumer(BypassTraceConsumer* consumer);
 
  protected:

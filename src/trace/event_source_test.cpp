@@ -25,7 +25,7 @@ struct Fixture : testing::Test {
   void fire(uint32_t state = 2) { source.fire(state, "a long reason", -2, kData, true); }
 };
 
-/// Keeps what a listener got.
+/// Keeps the records that a listener gets.
 struct Log {
   static void add(void* user, const KTEventClass& eventClass, const uint8_t* record) {
     static_cast<Log*>(user)->records.emplace_back(record, record + eventClass.recordSize());
@@ -105,7 +105,7 @@ TEST_F(Fixture, CounterExpiresWithItsLastEvent) {
   EXPECT_EQ(idle.expired, 0);
 }
 
-// A listener that leaves and fires the same source again mustn't disturb those behind it.
+// A listener that leaves and fires the same source again must not affect the listeners after it.
 TEST_F(Fixture, ListenersMayFireAndLeave) {
   struct Again {
     static void fireAgain(void* user, const KTEventClass& eventClass, const uint8_t*) {

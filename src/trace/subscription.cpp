@@ -30,7 +30,7 @@ TraceSubscription::Listener::Listener(EventSourceBase& source, Fields fields,
   for (auto isData = areData.begin(); const std::string_view name : fields) {
     places_.push_back(events_.classFieldPosition(name));
     if (events_.classField(places_.back()).hasVariableSize() != *isData++)
-      fail(source, name, "texts and numbers are mixed up in the field");
+      fail(source, name, "the listener confuses text and number in the field");
   }
 }
 

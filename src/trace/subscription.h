@@ -1,4 +1,4 @@
-// A listener that gets the fields it wants of each event:
+// A listener that gets selected fields of each event:
 //
 //   kt::TraceSubscription end(source, {"EXITCODE", "REASON"}, [](int32_t code, std::string_view reason) {
 //     std::cout << reason << ": " << code << "\n";
@@ -17,13 +17,12 @@
 
 namespace kt {
 
-/// Listens for as long as it lives, at most as long as the source. Texts and bytes live as long as the call.
+/// Listens while it exists, and must not outlive the source. Texts and bytes are valid only during the call.
 class TraceSubscription {
  public:
   using Fields = std::initializer_list<std::string_view>;
 
-  /// Throws when the source lacks one of the fields, or has a number where a text is asked for or the
-  /// reverse.
+  /// Throws if a field doesn't exist, or if the function takes a number for a text or the reverse.
   template <class React>
   TraceSubscription(EventSourceBase& source, Fields fields, React react)
       : TraceSubscription(source, fields, std::function(std::move(react))) {}

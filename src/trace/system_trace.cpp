@@ -5,7 +5,7 @@
 namespace kt {
 
 KTTraceManager::KTTraceManager(const KUMOMap& debugViews) {
-  if (!debugViews.empty()) platform_ = debugViews.begin()->second;  // whose name the others start with
+  if (!debugViews.empty()) platform_ = debugViews.begin()->second;  // its name is the prefix of all others
   for (const auto& [name, view] : debugViews)
     if (auto* trace = eslapi::obtain<ComponentTrace>(view)) traces_.emplace_back(name, trace);
 }

@@ -16,7 +16,7 @@ class KTTraceManager final : public eslapi::KUInterface {
   static constexpr const char* name = "SystemTraceInterface1";
   static constexpr uint32_t revision = 0;
 
-  /// The platform's debug views lead to the traces. Components that come later don't appear.
+  /// Finds the traces through the platform's debug views. Components that are added later don't appear.
   explicit KTTraceManager(const KUMOMap& debugViews);
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -26,7 +26,7 @@ class KTTraceManager final : public eslapi::KUInterface {
     return isDebugView && platform_ ? platform_->ObtainInterface(name, minRevision, actualRevision) : nullptr;
   }
 
-  // In the order of their names. Null beyond the end, and for a name that there isn't.
+  // The components, sorted by name. Null if the index is too large or there is no such name.
   size_t componentCount() const { return traces_.size(); }
   const char* componentName(size_t i) const {
     return i < traces_.size() ? traces_[i].first.c_str() : nullptr;
@@ -36,11 +36,11 @@ class KTTraceManager final : public eslapi::KUInterface {
   }
   ComponentTrace* componentTraceByName(std::string_view name) const;
 
-  /// Every component's source of that name, with the component's name.
+  /// All sources with this name, each with the name of its component.
   std::vector<std::pair<std::string, EventSourceBase*>> sourcesByName(std::string_view name) const;
 
  private:
-  eslapi::KUInterface* platform_ = nullptr;  // its debug view, to which the traces lead as well
+  eslapi::KUInterface* platform_ = nullptr;  // its debug view, which this class also gives access to
   std::vector<std::pair<std::string, ComponentTrace*>> traces_;
 };
 
