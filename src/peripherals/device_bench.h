@@ -1,5 +1,5 @@
-// For tests of devices: one device on a bus, with a master in the processor's place, and time that passes
-// when the test says so.
+// For tests of devices: puts one device on a bus, with a master in place of the processor. Time only passes
+// when the test calls `advance`.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -29,10 +29,10 @@ class DeviceBench {
     masterClock_->lookupPort("clk_out")->connectTo(*clock_->lookupPort("clk_in"));
     clock_->lookupPort("clk_out")->connectTo(device->findPort(clockPort));
   }
-  /// Lets so many ticks of the clock pass.
+  /// Lets this number of clock ticks pass.
   void advance(double ticks) { simulation_.scheduler.advanceSeconds(ticks / hertz_); }
 
-  /// As the engine does it before the first instruction.
+  /// Initialises and resets the device, as the simulator does before the first instruction.
   void start() {
     device->init();
     device->reset(0);
@@ -64,7 +64,7 @@ class DeviceBench {
       std::make_unique<tq::TransactionGenerator>(static_cast<tq::BusMaster&>(*master_));
 };
 
-/// The far end of a device's output signal.
+/// Listens to an output signal of a device.
 struct SignalProbe : kt::Signal {
   explicit SignalProbe(kt::Port& output) {
     setValue.addBinding([this](State state) {
@@ -74,5 +74,5 @@ struct SignalProbe : kt::Signal {
     output.connectTo(*this);
   }
   bool isActive = false;
-  std::string changes;  // '+' for every time that it was asserted, '-' for every release
+  std::string changes;  // a '+' for each time that it was asserted, a '-' for each release
 };

@@ -107,7 +107,7 @@ TEST(ExampleDevice, appearsInTheListingAndInTheDebugger) {
   eslapi::KUMORegValue_t start{.regNumber = 1, .bytes = {50}};
   ASSERT_EQ(view->KUMORegWrite(1, &start, &count, true), eslapi::KUMO_STATUS_OK);
   beeper.advance(50);
-  EXPECT_TRUE(done.isActive) << "a debugger's write does what the target's does";
+  EXPECT_TRUE(done.isActive) << "a debugger's write has the same effect as the target's";
 
   eslapi::KUMOParameterInfo_t highest;
   ASSERT_EQ(view->KUMOGetParameterInfo("highest", &highest), eslapi::KUMO_STATUS_OK);

@@ -5,9 +5,9 @@
 
 #include "framework/port.h"
 
-/// A peripheral asks a DMA controller for a transfer, and hears of its end.
+/// Through this port, a peripheral requests transfers from a DMA controller, which tells it when they end.
 struct QD903_DMAC_DmaPortProtocol : kt::Port {
-  // What `request` asks for, all that it asks for at the time; and what `response` tells.
+  // Bits of `request`, which always carries all current requests, and of `response`.
   static constexpr uint32_t kBurst = 1, kSingle = 2, kLastBurst = 4, kLastSingle = 8;
   static constexpr uint32_t kTerminalCount = 1, kClear = 2;
 
@@ -21,8 +21,9 @@ struct QD903_DMAC_DmaPortProtocol : kt::Port {
 
 namespace kt {
 
-/// Timers and watchdogs share one counter. It calls all of them as soon as it has reached a count that any of
-/// them has asked for. Whoever isn't due by then asks again, for the counter keeps only the earliest.
+/// Connects timers and watchdogs to the counter that they share. The counter only remembers the earliest
+/// count that any of them has requested, and calls all of them when it reaches that count. Those that aren't
+/// due yet must request their count again.
 struct CounterInterface : Port {
   MasterConnector<uint64_t()> getCounterValue{this, "getCounterValue"};
   MasterConnector<void(uint64_t count)> requestSignalUpdate{this, "requestSignalUpdate"};
@@ -30,11 +31,11 @@ struct CounterInterface : Port {
   SlaveConnector<void(bool)> setEnabled{this, "setEnabled"};
   MasterConnector<void(uint64_t count)> requestEventUpdate{this, "requestEventUpdate"};
   SlaveConnector<void()> eventUpdate{this, "eventUpdate"};
-  /// A checkpoint has put the counter elsewhere. Whoever waits for a count goes on waiting as long as before,
-  /// and asks again.
+  /// A restored checkpoint has changed the counter by `by`. Whoever waits for a count must adjust it with
+  /// `move`, so that the wait takes as long as before, and request it again.
   SlaveConnector<void(uint64_t by)> countMoved{this, "countMoved"};
-  /// For that call: the count that is as far ahead as `count` was. What would lie beyond the counter's last
-  /// one still never comes.
+  /// Returns the count that is as far ahead now as `count` was before. If it would be beyond the counter's
+  /// last count, returns that one, which is never reached.
   uint64_t move(uint64_t count, uint64_t by) {
     const uint64_t now = getCounterValue(), moved = count + by;
     return count > now - by && moved < now ? ~uint64_t{0} : moved;

@@ -22,7 +22,7 @@ TEST(OrGate, isActiveWhileAnyInputIs) {
   drive(15, true);
   drive(0, false);
   drive(15, false);
-  EXPECT_EQ(output.changes, "+-") << "it speaks only when it changes";
+  EXPECT_EQ(output.changes, "+-") << "it only reports changes";
 }
 
 TEST(KALU2_Audio, readsAsZero) {
@@ -34,7 +34,7 @@ TEST(KALU2_Audio, readsAsZero) {
   EXPECT_EQ(audio.read(0xFFC), 0u);
 }
 
-TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBehindItsEnd) {
+TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBeyondItsEnd) {
   DeviceBench ram(RAMDevice::type(), {{"size", "0x2000"}, {"fill1", "0x11111111"}, {"fill2", "0x22222222"}});
   ram.start();
   EXPECT_EQ(ram.read(0x1FF8), 0x11111111u);
@@ -63,7 +63,7 @@ TEST(RAMDevice, showsItsContentsToDebuggers) {
   EXPECT_EQ(std::string(read, read + 8), "abcdxxxx");
 }
 
-TEST(TQBusRouter, leadsWhereItsControllerSays) {
+TEST(TQBusRouter, routesAccessesAsItsControllerSays) {
   DeviceBench router(TQBusRouter::type(), {}, "tqbus_s");
   auto first = RAMDevice::type().instantiate("first"), last = RAMDevice::type().instantiate("last");
   first->init();
@@ -115,14 +115,14 @@ TEST(KALU2_VGA, identifiesTheBoardAndReachesLedsAndSwitches) {
   vga.port<kt::ValueState>("LEDS").connectTo(leds);
   vga.port<kt::ValueState>("DIP_switches").connectTo(switches);
   vga.write(0x004, 0xA5);
-  EXPECT_TRUE(vga.bus->write8(0x005, 0x11)) << "beside the register there is nothing to write";
+  EXPECT_TRUE(vga.bus->write8(0x005, 0x11)) << "the byte after the register ignores writes";
   EXPECT_EQ(vga.read(0x004), 0xA5u);
   EXPECT_EQ(vga.read(0x00C), 0x5Au);
   EXPECT_EQ(vga.read(0xFF8), 0x03200708u);
   EXPECT_EQ(vga.read(0xFFC), 0x41F4FFF3u);
 }
 
-TEST(GPIO_Connection_Test, raisesWhatThePinsSay) {
+TEST(GPIO_Connection_Test, turnsPinsIntoSignals) {
   auto test = GPIO_Connection_Test::type().instantiate("test", nullptr, {{"GPIO_test_enable", "1"}});
   test->init();
   SignalProbe reset(*test->lookupPort("warm_reset_test")), halt(*test->lookupPort("cpu_halt_test"));

@@ -1,4 +1,4 @@
-// Holds the place of the board's audio interface: its registers read as zero and ignore writes.
+// A placeholder for the board's audio interface: its registers read as zero and ignore writes.
 #pragma once
 
 #include "components/component_type.h"

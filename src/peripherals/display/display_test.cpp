@@ -38,7 +38,7 @@ struct Lcd : testing::Test {
 };
 
 TEST_F(Lcd, PutsThePixelsOfAStreamIntoTheWindow) {
-  send({0x00, 0x8F, 0x70, 0x00, 0x22});  // the first two are no start
+  send({0x00, 0x8F, 0x70, 0x00, 0x22});  // the first two aren't start bytes
   deselect();
   send({0x72, 0x34, 0x12, 0x78, 0x56});
   deselect();
@@ -84,9 +84,9 @@ TEST(KALU2_TouchScreen, TellsWhereThePenIs) {
                       [&] { return screen.read(0); });
 
   EXPECT_TRUE(wires.finds(0x82));
-  EXPECT_FALSE(wires.finds(0x84)) << "nobody has this address";
+  EXPECT_FALSE(wires.finds(0x84)) << "no device has this address";
   EXPECT_EQ(screen.read(0), 3u) << "drivers wait for both lines to be free";
-  EXPECT_EQ(wires.readRegister(0x00, 3), 0x081111u) << "its last byte stays";
+  EXPECT_EQ(wires.readRegister(0x00, 3), 0x081111u) << "the last byte is repeated";
   EXPECT_EQ(wires.readRegister(0x00, 2, false), 0x0811u);
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x10u);
   isDown = true;
@@ -96,7 +96,7 @@ TEST(KALU2_TouchScreen, TellsWhereThePenIs) {
   EXPECT_EQ(wires.readRegister(0x0B, 1), 0x02u);
   isDown = true;
   wires.writeRegister(0x41, 0x83);
-  EXPECT_EQ(wires.readRegister(0x41, 1), 0x83u) << "it isn't always an address";
+  EXPECT_EQ(wires.readRegister(0x41, 1), 0x83u) << "it is only an address after a start";
   constexpr struct {
     uint8_t mode;
     int bytes;

@@ -2,7 +2,7 @@
 
 namespace {
 
-// Start bytes have one of the first bits; the second tells data from an index.
+// A start byte has at least one of the first bits. The second constant distinguishes data from an index.
 constexpr uint32_t kIsStart = 0x70;
 constexpr uint32_t kIsData = 0x02;
 
@@ -81,7 +81,7 @@ void KALU2_LCD::receivePixelData(uint32_t value) {
   if (number % 2 == 0) return setHighByte(colour_, value);
   setLowByte(colour_, value);
   const uint32_t place = number / 2 & 0x7FFFF, width = lastColumn_ - firstColumn_ + 1;
-  if (width == 0) return;  // there is no room for it
+  if (width == 0) return;  // the window is empty
   const uint64_t column = firstColumn_ + place % width, row = firstRow_ + place / width;
   LCD.setValue((column << 32) + (row << 16) + static_cast<uint16_t>(colour_));
 }

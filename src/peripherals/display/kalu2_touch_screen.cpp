@@ -71,14 +71,14 @@ void KALU2_TouchScreen::listen() {
   transfer_ = Transfer::Address;
 }
 
-/// What the controller puts on the data line when the clock has fallen.
+/// Returns what the controller puts on the data line after the clock has fallen.
 bool KALU2_TouchScreen::nextBit() {
   if (clocks_ == 8) return !receiveByte(static_cast<uint8_t>(received_));  // a 0 acknowledges
   if (clocks_ > 8) clocks_ = 0;
   return sent_ >> (7 - clocks_) & 1;
 }
 
-/// Whether the controller acknowledges the byte.
+/// Takes a byte from the target. Returns whether the controller acknowledges it.
 bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
   switch (std::exchange(transfer_, Transfer::None)) {
     case Transfer::Address:
@@ -96,7 +96,7 @@ bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
       return true;
     case Transfer::Reading:
       sendByte();
-      return false;  // the target does, or wants no more
+      return false;  // the target acknowledges this byte, or wants no more
     default:
       return false;
   }

@@ -1,5 +1,4 @@
-// The board's touch screen: a touch controller on a serial bus of two wires, which the target drives bit by
-// bit.
+// The board's touch screen: a touch controller on a two-wire serial bus, which the target drives bit by bit.
 #pragma once
 
 #include "bus/register_bank.h"
@@ -13,7 +12,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
 
  private:
   static constexpr uint32_t kClock = 1, kData = 2;  // the lines
-  static constexpr uint8_t kReleased = 0xFF;        // what is sent while only the target speaks
+  static constexpr uint8_t kReleased = 0xFF;        // leaves the data line to the target
   enum class Transfer { None, Address, Index, Data, Reading };
   struct Value {
     uint32_t value;
@@ -44,8 +43,8 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
 
   uint32_t lastCleared_ = 0;
   uint32_t lines_ = kClock | kData;
-  bool holdsData_ = false;  // low, whatever the target does
-  uint32_t clocks_ = 0;     // of the byte that is on its way: eight for its bits, one to acknowledge it
+  bool holdsData_ = false;  // the controller pulls the data line low
+  uint32_t clocks_ = 0;     // in the current byte: eight for its bits, one to acknowledge it
   uint32_t received_ = 0;
   uint8_t sent_ = kReleased;
 

@@ -1,4 +1,4 @@
-// For tests: speaks to the touch controller as target software does, line by line.
+// For tests: talks to the touch controller as target software does, by switching the two lines.
 #pragma once
 
 #include <cstdint>
@@ -6,18 +6,18 @@
 
 class TwoWireMaster {
  public:
-  /// `write` gets the offset of the register that sets lines, 0, or of the one that clears them, 4.
+  /// `write` is called with the offset of a register: 0 sets lines, 4 clears them.
   TwoWireMaster(std::function<void(uint32_t offset, uint32_t lines)> write, std::function<uint32_t()> read)
       : write_(std::move(write)), read_(std::move(read)) {}
 
-  /// Whether somebody acknowledges the address.
+  /// Whether a device acknowledges the address.
   bool finds(uint8_t address) {
     start();
     const bool answers = send(address);
     stop();
     return answers;
   }
-  /// The first transfer ends before the second one starts, or with a repeated start.
+  /// Selects the register in one transfer and reads it in another, by default with a stop between them.
   uint32_t readRegister(uint8_t index, int bytes, bool stopsBetween = true) {
     start();
     send(0x82);
@@ -64,7 +64,7 @@ class TwoWireMaster {
     exchange(false);  // acknowledges it
     return byte;
   }
-  /// Sends a bit and returns what the data line shows meanwhile.
+  /// Sends a bit, and returns the state of the data line.
   bool exchange(bool bit) {
     bit ? set(kData) : clear(kData);
     set(kClock);

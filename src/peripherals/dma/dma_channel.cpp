@@ -11,7 +11,7 @@ constexpr uint32_t kEnable = 1 << 0, kHoldsData = 1 << 17, kHalt = 1 << 18;  // 
 
 uint32_t bits(uint32_t value, int first, int count) { return value >> first & ((1u << count) - 1); }
 
-/// Where a big-endian master finds an element of the width.
+/// The address of an element for a bus master with this byte order.
 template <class T>
 uint32_t place(uint32_t address, bool isBigEndian) {
   return isBigEndian ? address ^ (4 - sizeof(T)) : address;
@@ -181,7 +181,7 @@ void DmaChannel::startDestinationBurst(const DmaResources& shared) {
 }
 
 void DmaChannel::startSourceBurst(const DmaResources& shared) {
-  if (source.left == 0) return finish();  // what the destination still expects won't come
+  if (source.left == 0) return finish();  // the elements that the destination still expects won't come
   const uint32_t requests = shared.requests(source.peripheral);
   uint32_t burst = source.burstSize;
   if (controller_ == Controller::Source) {
@@ -226,7 +226,7 @@ uint32_t DmaChannel::write(const DmaResources& shared, uint32_t steps) {
 
 uint32_t DmaChannel::read(const DmaResources& shared, uint32_t steps) {
   const uint32_t transfer = transfers_;
-  // There is always room for one element: less than one of the destination's is held.
+  // There is always room for one element: the buffer holds less than one element of the destination.
   const uint32_t room =
       std::max(1u, (shared.fifoSize - std::min(held_, shared.fifoSize)) >> source.widthCode);
   const uint32_t count = std::min({steps, room, source.burstLeft});

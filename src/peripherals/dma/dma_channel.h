@@ -26,11 +26,11 @@ struct DmaResources {
   std::array<DmaMaster, 2> masters;
   std::array<uint32_t, kLines> hardwareRequests{}, softwareRequests{};
   uint32_t fifoSize = 16;           // in bytes
-  bool confirmsEveryBurst = false;  // to the peripheral
+  bool confirmsEveryBurst = false;  // with a response to the peripheral
 };
 
 /// Moves elements from a source through a small buffer to a destination, in bursts. A peripheral at either
-/// end asks for its bursts, and may decide when the transfer is over.
+/// end requests its bursts, and may decide when the transfer ends.
 class DmaChannel {
  public:
   enum class State { Idle, Waiting, Active, Done, Error };
@@ -43,8 +43,8 @@ class DmaChannel {
 
   struct End {
     uint32_t address = 0;
-    uint32_t left = 0;       // elements that no burst has begun to move
-    uint32_t burstLeft = 0;  // elements of the burst that is under way
+    uint32_t left = 0;       // elements that aren't part of a burst yet
+    uint32_t burstLeft = 0;  // elements left in the current burst
     uint32_t burstSize = 0;
     uint32_t increment = 0;
     int widthCode = 0;  // an element has 2^widthCode bytes
@@ -62,12 +62,12 @@ class DmaChannel {
   bool isEnabled() const { return state != State::Idle; }
   bool isReady() const { return state == State::Active; }
   bool hasEnded() const { return state >= State::Done; }
-  /// A peripheral asks, perhaps this channel's.
+  /// Continues if the channel is waiting for a request on this line.
   void wake(int line);
-  /// The next piece of work of an active channel, in up to so many steps of one element. Answers the steps
-  /// taken, at least 1.
+  /// Does the next piece of work of an active channel, in at most `steps` steps of one element. Returns the
+  /// number of steps taken, at least 1.
   uint32_t advance(const DmaResources& shared, uint32_t steps);
-  /// Goes on with the next item of the linked list; false when it can't be read.
+  /// Continues with the next item of the linked list. Returns false if it can't be read.
   bool loadNextItem(const DmaResources& shared);
   void disable();
 
@@ -78,7 +78,7 @@ class DmaChannel {
   uint32_t nextItem = 0;  // bit 0 selects the master that fetches it
 
  private:
-  enum class Controller { Dma, Destination, Source };  // who decides when the transfer is over
+  enum class Controller { Dma, Destination, Source };  // decides when the transfer ends
 
   void clearTransfer();
   void enable();
@@ -94,7 +94,7 @@ class DmaChannel {
 
   Controller controller_ = Controller::Dma;
   bool sourceEnded_ = false;  // the peripheral that controls the transfer has sent its last burst
-  uint32_t transfers_ = 0;    // counts them: an access may wait while software starts another
+  uint32_t transfers_ = 0;    // their number: software may start another one while an access waits
   uint32_t held_ = 0;         // bytes in the buffer, from its start
   std::array<uint8_t, kLargestFifo + 8> fifo_;
 };

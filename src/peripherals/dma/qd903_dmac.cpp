@@ -100,11 +100,11 @@ const kt::ComponentType& QD903_DMAC::type() {
 }
 
 void QD903_DMAC::onBuilt() {
-  // A board may leave a master out, and software may choose it all the same.
+  // A board may leave a master unconnected, but software can still select it.
   for (const char* name : {"busmaster0", "busmaster1"}) {
     auto& bus = dynamic_cast<tq::Bus&>(*lookupPort(std::string(name) + ".tqbus_m"));
     auto refuse = [this, name](auto* request) {
-      if (request->record->isProbe()) return tq::Tx_Result::OK;  // which only follows the wires
+      if (request->record->isProbe()) return tq::Tx_Result::OK;  // a probe, which only looks for connections
       printMessage(kt::MessageLevel::Warning, "a transfer uses %s, but nothing is connected there", name);
       return tq::Tx_Result::SLVERR;
     };
@@ -118,7 +118,7 @@ void QD903_DMAC::onBuilt() {
 void QD903_DMAC::onInit() {
   resources_.fifoSize = std::clamp(fifoSize_, 4u, DmaChannel::kLargestFifo);
   if (resources_.fifoSize != fifoSize_) {
-    printMessage(kt::MessageLevel::Warning, "fifo_size: a channel can't hold %d bytes, it holds %u",
+    printMessage(kt::MessageLevel::Warning, "fifo_size: a channel can't buffer %d bytes; it buffers %u",
                  static_cast<int32_t>(fifoSize_), resources_.fifoSize);
   }
   resources_.confirmsEveryBurst = generateClear_;
@@ -228,8 +228,8 @@ DmaChannel* QD903_DMAC::mostUrgent() {
   return found == channels_.end() ? nullptr : &*found;
 }
 
-/// The work is done on the timer's thread, even when it begins at once: an access may have to wait for
-/// software, and software mustn't wait for the access.
+/// All work is done on the timer's thread, even if it starts at once: an access may have to wait for
+/// software, so software must not wait for the access.
 void QD903_DMAC::start() {
   if (isOn() && !running_ && !timer_.isSet() && mostUrgent()) timer_.set(std::max(activateDelay_, 1u));
 }
@@ -255,7 +255,7 @@ uint32_t QD903_DMAC::serve(DmaChannel& channel, uint32_t steps) {
   return taken;
 }
 
-/// The channel is off when software hears of its end, which may start the next transfer at once.
+/// The channel must be off before software learns of its end, since it may start the next transfer at once.
 void QD903_DMAC::retire(DmaChannel& channel) {
   const uint32_t bit = 1 << (&channel - channels_.data());
   for (const int line : {channel.source.peripheral, channel.destination.peripheral}) {
@@ -264,7 +264,7 @@ void QD903_DMAC::retire(DmaChannel& channel) {
   bool failed = channel.state == DmaChannel::State::Error;
   if (!failed && (channel.control & DmaChannel::kInterruptsAtEnd)) terminal_ |= bit;
   if (!failed && (channel.nextItem & ~3u)) {
-    updateInterrupts();  // at once: the item may have to wait for its memory
+    updateInterrupts();  // now, since reading the item may take time
     if (!channel.hasEnded() || channel.loadNextItem(resources_)) return;
     failed = channel.config & DmaChannel::kErrorInterrupt;
   }

@@ -9,8 +9,8 @@
 #include "peripherals/dma/dma_channel.h"
 #include "peripherals/ports.h"
 
-/// Eight channels share two bus masters and sixteen request lines. The lowest channel that can go on is
-/// served first, one element in a tick of the clock on average.
+/// Eight channels share two bus masters and sixteen request lines. Of the channels that are ready, the one
+/// with the lowest number is served first. On average, one element is read or written per clock tick.
 class QD903_DMAC final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -59,7 +59,7 @@ class QD903_DMAC final : public kt::WroughtComponent {
   DmaResources resources_;
   std::array<DmaChannel, kChannels> channels_;
   bool running_ = false;
-  uint32_t terminal_ = 0;  // channels that have interrupted at their end
+  uint32_t terminal_ = 0;  // raw interrupts at the end of a transfer, a bit for each channel
   uint32_t errors_ = 0;
   uint32_t configuration_ = 0;
   uint32_t sync_ = 0;

@@ -6,9 +6,9 @@
 
 namespace {
 
-constexpr uint32_t kRegisters = 0x10000;  // the memory lies below, nothing above
+constexpr uint32_t kRegisters = 0x10000;  // the memory is below; there is nothing above
 
-/// A bus with memory and the controller, which uses it beside the test.
+/// A bus with a memory and the controller. The test uses the same bus as the controller.
 const kt::ComponentType& board() {
   static const kt::ComponentType type{
       .name = "Board",
@@ -50,7 +50,7 @@ struct Dma : DeviceBench {
     const uint32_t words[] = {from, to, next, control, config | kOn};
     for (uint32_t i = 0; i < 5; ++i) reg(0x100 + 0x20 * channel + 4 * i, words[i]);
   }
-  /// A peripheral asks.
+  /// Requests a transfer, as a peripheral does.
   void request(uint32_t line, uint32_t kinds) { requestPort(line).request(kinds); }
   QD903_DMAC_DmaPortProtocol& requestPort(uint32_t line) {
     return dynamic_cast<QD903_DMAC_DmaPortProtocol&>(
@@ -78,11 +78,11 @@ TEST(QD903_DMAC, CopiesMemoryInEveryWidthAndByteOrder) {
            Case{8 | widths(kBytes, kWords) | kBothCount | bursts(2, 0), 0, 0x03020100, 0x07060504},
            Case{2 | widths(kWords, kBytes) | kBothCount | bursts(1, 7), 0, 0x03020100, 0x07060504},
            Case{5 | widths(kBytes, kHalfwords) | kBothCount | bursts(1, 1), 0, 0x03020100, 0},
-           Case{4 | widths(kHalfwords, kHalfwords) | 2 << 26, 0, 0x01000100, 0x01000100},  // from one place
+           Case{4 | widths(kHalfwords, kHalfwords) | 2 << 26, 0, 0x01000100, 0x01000100},  // from one address
            Case{2 | widths(kWords, kWords) | kBothCount | kToMaster1, 4, 0x00010203, 0x04050607},
            Case{8 | widths(kBytes, kBytes) | kBothCount | kToMaster1, 4, 0x00010203, 0x04050607},
            Case{4 | widths(kHalfwords, kHalfwords) | kBothCount | kToMaster1, 4, 0x00010203, 0x04050607},
-           Case{2 | widths(kWords, kWords) | kBothCount, 2, 0x03020100, 0x07060504},  // there and back
+           Case{2 | widths(kWords, kWords) | kBothCount, 2, 0x03020100, 0x07060504},  // swapped twice
        }) {
     Dma dma;
     dma.write(0x2000, 0);
@@ -117,7 +117,7 @@ TEST(QD903_DMAC, InterruptsAsItsMasksSay) {
       any(dma.port<kt::Signal>("dmac.intr"));
   const uint32_t control = 4 | widths(kWords, kWords) | kBothCount | kInterrupt;
   dma.begin(2, 0x1000, 0x2000, control, 0);
-  EXPECT_EQ(dma.reg(0x14), 0u) << "software goes on first";
+  EXPECT_EQ(dma.reg(0x14), 0u) << "the transfer starts after software has continued";
   dma.advance(25);
   EXPECT_EQ(dma.reg(0x14), 4u);
   EXPECT_EQ(any.changes, "");
@@ -127,7 +127,7 @@ TEST(QD903_DMAC, InterruptsAsItsMasksSay) {
   EXPECT_EQ(end.changes, "+-");
   EXPECT_EQ(any.changes, "+-");
 
-  dma.begin(1, 0x1000, 0x20000, control, kErrorEnable);  // nobody lives there
+  dma.begin(1, 0x1000, 0x20000, control, kErrorEnable);  // there is nothing at this address
   dma.advance(100);
   EXPECT_EQ(dma.reg(0x0C), 2u);
   EXPECT_EQ(dma.reg(0x1C), 0u);
@@ -141,11 +141,11 @@ TEST(QD903_DMAC, ServesPeripheralsAsTheyAsk) {
   struct Case {
     const char* what;
     uint32_t flow;
-    uint32_t left;  // elements, where the controller counts them
+    uint32_t left;  // elements, if the DMA controller counts them
     uint32_t sourceRequest, destinationRequest;
-    uint32_t lastRequest;  // which follows on both lines
-    uint32_t moved;        // words in all
-    std::vector<uint32_t> sourceHears, destinationHears;
+    uint32_t lastRequest;  // sent later, on both lines
+    uint32_t moved;        // words in total
+    std::vector<uint32_t> sourceResponses, destinationResponses;
   };
   for (const Case& c : {
            Case{"to a peripheral", 1, 8, 0, 1, 0, 8, {}, {2, 3}},
@@ -178,12 +178,12 @@ TEST(QD903_DMAC, ServesPeripheralsAsTheyAsk) {
       EXPECT_EQ(dma.read(0x2000 + 4 * i), i < c.moved ? Dma::source(i) : 0) << c.what << ", word " << i;
     }
     EXPECT_EQ(dma.reg(0x14), c.moved ? 1u : 0u) << c.what;
-    EXPECT_EQ(source.responses, c.sourceHears) << c.what;
-    EXPECT_EQ(destination.responses, c.destinationHears) << c.what;
+    EXPECT_EQ(source.responses, c.sourceResponses) << c.what;
+    EXPECT_EQ(destination.responses, c.destinationResponses) << c.what;
   }
 }
 
-TEST(QD903_DMAC, SoftwareCanAskInAPeripheralsPlace) {
+TEST(QD903_DMAC, SoftwareCanMakeAPeripheralsRequest) {
   Dma dma;
   dma.begin(4, 0x1000, 0x2000, 4 | widths(kWords, kWords) | kBothCount, flow(2, 7));
   EXPECT_EQ(dma.reg(0x1C), 0x10u);
@@ -204,7 +204,7 @@ TEST(QD903_DMAC, FollowsALinkedList) {
   dma.begin(0, 0x1000, 0x2000, control, 0, 0x3000);
   dma.advance(100);
   EXPECT_EQ(dma.read(0x2000), Dma::source(0) & 0xFFFF);
-  EXPECT_EQ(dma.read(0x2010), Dma::source(4) & 0xFFFF) << "the odd byte before it is no part of this item";
+  EXPECT_EQ(dma.read(0x2010), Dma::source(4) & 0xFFFF) << "the odd byte before it isn't part of this item";
   EXPECT_EQ(dma.read(0x2020), Dma::source(8) & 0xFFFF);
   EXPECT_EQ(dma.reg(0x14), 1u);
 
@@ -245,12 +245,12 @@ TEST(QD903_DMAC, TakesTheNextTransferAsSoonAsOneHasEnded) {
   }
 }
 
-TEST(QD903_DMAC, EndsATransferOfNothing) {
+TEST(QD903_DMAC, EndsAnEmptyTransfer) {
   Dma dma;
   dma.begin(0, 0x1000, 0x2000, widths(kWords, kWords) | kInterrupt, 0);
   dma.begin(1, 0x1000, 0x2000, 1 | widths(kWords, kWords) | kInterrupt, 0);
   dma.advance(30);
-  EXPECT_EQ(dma.reg(0x14), 3u) << "it mustn't hold up the channels behind it";
+  EXPECT_EQ(dma.reg(0x14), 3u) << "it mustn't hold up the channels after it";
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ void readMacAddress(std::string_view text, MacAddress& address) {
   if (text == "auto" || text == "automatic") {
     std::random_device random;
     for (uint8_t& byte : address) byte = static_cast<uint8_t>(random());
-    address[0] = (address[0] & ~1) | 2;  // one station, and an address that no maker has given out
+    address[0] = (address[0] & ~1) | 2;  // neither a group address nor one assigned by a manufacturer
     return;
   }
   for (uint8_t& byte : address) {

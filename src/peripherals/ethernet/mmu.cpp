@@ -68,9 +68,9 @@ uint8_t* MMU::at(uint8_t number, uint32_t offset) {
 bool MMU::receive(std::span<const uint8_t> frame, uint16_t status) {
   if (frame.size() > kLongestFrame) return false;
   const bool isOdd = frame.size() % 2;
-  const size_t count = frame.size() - isOdd + kHeader + 2;  // a pad byte makes up for an even length
+  const size_t count = frame.size() - isOdd + kHeader + 2;  // an even length needs a pad byte
   const auto pages = static_cast<uint32_t>((count + kPageSize - 1) / kPageSize);
-  // Software must be able to send while frames pour in.
+  // Software must be able to send even while many frames arrive.
   if (freePages_ < pages + kPagesForAnyFrame || freePackets_.empty()) return false;
 
   const uint8_t number = take(pages);

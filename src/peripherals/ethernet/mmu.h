@@ -10,8 +10,8 @@
 
 namespace smsc {
 
-/// Frames wait here, both ways, under packet numbers that the memory hands out. A packet is a status word, a
-/// byte count, the frame, and a control byte that tells whether the frame's length is odd.
+/// Stores frames in both directions as packets, and assigns a number to each. A packet consists of a status
+/// word, a byte count, the frame, and a control byte that says whether the frame's length is odd.
 class MMU {
  public:
   static constexpr uint8_t kNoPacket = 0x80;
@@ -23,32 +23,32 @@ class MMU {
   uint32_t size() const { return pages_ * kPageSize; }
   uint32_t freeSize() const { return freePages_ * kPageSize; }
 
-  /// A packet with room for the longest frame, or kNoPacket.
+  /// Returns a new packet with room for the longest frame, or kNoPacket.
   uint8_t allocate();
   void release(uint8_t packet);
-  /// A byte of a packet; null beyond its end, or when it isn't allocated.
+  /// Returns a byte of a packet; null beyond its end, or if it isn't allocated.
   uint8_t* at(uint8_t packet, uint32_t offset);
 
-  /// Stores a frame from the network; false when there is no room for it.
+  /// Stores a frame from the network. Returns false if there is no room for it.
   bool receive(std::span<const uint8_t> frame, uint16_t status);
-  /// The frame that software has written into a packet; nothing when the packet makes no sense.
+  /// Returns the frame that software has written into a packet, or nothing if the packet is malformed.
   std::optional<std::span<const uint8_t>> frameToSend(uint8_t packet) const;
 
-  /// Packet numbers in the order in which software will deal with them.
+  /// Packet numbers, in the order in which they are to be handled.
   class PacketFIFO {
    public:
     uint8_t front() const { return packets_.empty() ? kNoPacket : packets_.front(); }
     bool empty() const { return packets_.empty(); }
     void clear() { packets_.clear(); }
-    /// False when it's full.
+    /// Returns false if the queue is full.
     bool push(uint8_t packet);
-    /// The first one, which leaves, or kNoPacket.
+    /// Removes and returns the first number; kNoPacket if there is none.
     uint8_t pop();
 
    private:
     std::deque<uint8_t> packets_;
   };
-  PacketFIFO toSend;  // until software enables the transmitter
+  PacketFIFO toSend;  // waiting until software enables the transmitter
   PacketFIFO sent;
   PacketFIFO received;
 
@@ -67,7 +67,7 @@ class MMU {
   uint32_t pages_;
   uint32_t freePages_ = 0;
   std::vector<Packet> packets_{kPackets};
-  std::vector<uint8_t> freePackets_;  // the next one last
+  std::vector<uint8_t> freePackets_;  // the last one is used next
 };
 
 }  // namespace smsc

@@ -1,4 +1,4 @@
-// What the Ethernet controller's frames go through.
+// The network that the Ethernet controller is connected to.
 #pragma once
 
 #include <array>
@@ -9,12 +9,12 @@
 
 namespace smsc {
 
-/// This one leads nowhere: nothing arrives at either end.
+/// The base class is a network without any other stations: nothing is delivered.
 class Network {
  public:
-  /// What shall be delivered.
+  /// Which frames the controller wants to receive.
   struct Setup {
-    bool promiscuous = false;  // every frame, not just those for the station and multicasts
+    bool promiscuous = false;  // all frames, not just multicasts and those for the station
     bool receives = true;
     bool allMulticasts = false;
     std::array<uint8_t, 8> multicastTable{};
@@ -23,7 +23,7 @@ class Network {
   };
 
   virtual ~Network() = default;
-  /// Comes with every reset of the controller. The network may have another address for it.
+  /// Called at every reset of the controller. The network may change the controller's address.
   virtual void start(MacAddress& /*station*/) {}
   virtual void configure(const Setup&) {}
   virtual void send(std::span<const uint8_t> /*frame*/) {}

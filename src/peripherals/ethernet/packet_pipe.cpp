@@ -75,7 +75,7 @@ void PktPipe::configure(const Setup& setup) {
 }
 
 void PktPipe::send(std::span<const uint8_t> frame) {
-  // A server that takes nothing costs frames, as any network would, but not the connection.
+  // If the server is too slow, frames are lost, as on any network. The connection stays.
   if (connection_->unsentBytes() > connection_->outputLimit / 2) return;
   std::vector<uint8_t> payload(2);  // no status
   payload.insert(payload.end(), frame.begin(), frame.end());
@@ -94,7 +94,7 @@ void PktPipe::readMessages() {
   }
 }
 
-/// False when there is no whole message.
+/// Returns false if no complete message has arrived.
 bool PktPipe::readMessage() {
   std::string& input = connection_->input;
   const auto byteAt = [&input](size_t at) { return static_cast<uint8_t>(input[at]); };

@@ -1,5 +1,4 @@
-// Brings the Ethernet controller's frames to a packet server, another program that speaks a protocol of its
-// own over TCP.
+// Exchanges the Ethernet controller's frames with a packet server: a program with its own protocol over TCP.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +15,8 @@ namespace smsc {
 
 class PktPipe final : public Network {
  public:
-  /// `address` is "host:port", of which both parts can be missing. Throws a std::runtime_error that tells why
-  /// the server can't be reached. A frame arrives behind its status, of which the lower byte comes first.
+  /// `address` is "host:port"; both parts are optional. Throws a std::runtime_error that says why the server
+  /// can't be reached. In `arrived`, each frame follows its 16-bit status, whose low byte comes first.
   static std::unique_ptr<PktPipe> connect(const std::string& address, kt::FrameQueue& arrived);
 
   void configure(const Setup& setup) override;
@@ -33,9 +32,9 @@ class PktPipe final : public Network {
 
   kt::FrameQueue& arrived_;
   Setup setup_;
-  bool isWelcome_ = false;  // the loop's own
+  bool isWelcome_ = false;  // only for the loop's thread
   std::shared_ptr<kt::SocketConnection> connection_;
-  kt::SocketLoop loop_{"packet pipe"};  // last: its thread uses all the others
+  kt::SocketLoop loop_{"packet pipe"};  // last, since its thread uses all other members
 };
 
 }  // namespace smsc

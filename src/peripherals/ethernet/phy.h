@@ -6,7 +6,7 @@
 
 namespace smsc {
 
-/// Software reaches the transceiver's registers one bit at a time, by moving the lines of the management
+/// Software accesses the transceiver's registers one bit at a time, by switching the lines of the management
 /// interface.
 class PHY {
  public:
@@ -19,7 +19,7 @@ class PHY {
   bool loopback() const { return registers_[0] & kLoopback; }
 
  private:
-  // The lines, as the controller's management register has them.
+  // The lines: bits of the controller's management register.
   static constexpr uint8_t kDataOut = 1 << 0;  // from software
   static constexpr uint8_t kDataIn = 1 << 1;   // to software
   static constexpr uint8_t kClock = 1 << 2;
@@ -44,7 +44,7 @@ class PHY {
   bool reads_ = false;
   bool writes_ = false;
   uint8_t register_ = 0;
-  uint16_t shifted_ = 0;  // the bits that came in last
+  uint16_t shifted_ = 0;  // the latest bits from software
   uint16_t answer_ = 0;
 };
 

@@ -87,9 +87,9 @@ constexpr SMSC_91C111::Row SMSC_91C111::kRows[] = {
 
 namespace {
 
-constexpr uint8_t kBankMark = 0x33;  // the upper byte of the bank register, by which drivers know the device
+constexpr uint8_t kBankMark = 0x33;  // in the upper byte of BANK; drivers recognise the device by it
 
-// Bits, of the halfword unless the name says otherwise.
+// Bits of the 16-bit registers named on the right, or of their upper byte where it says so.
 constexpr uint16_t kTransmitEnable = 1 << 0;   // TCR
 constexpr uint16_t kTransmitLoop = 1 << 13;    // TCR
 constexpr uint8_t kSuccess = 1 << 0;           // EPH
@@ -104,12 +104,12 @@ constexpr uint16_t kOffset = 0x7FF;            // POINTER
 
 enum Interrupt : uint8_t { Received = 1 << 0, Sent = 1 << 1, AllSent = 1 << 2, Allocated = 1 << 3 };
 
-/// The board's bridge to the host, behind the ports "eth" and "state". What arrives comes through "eth", too.
+/// The board's bridge to the host, on the ports "eth" and "state". Received frames also arrive at "eth".
 class HostBridge final : public smsc::Network {
  public:
   HostBridge(kt::VirtualEthernet& eth, kt::ValueState_64& state) : eth_(eth), state_(state) {}
 
-  /// The bridge takes the number of a setting and then its value, or is asked for it.
+  /// To use a setting of the bridge, write its number to `state_`, and then write or read its value.
   void start(MacAddress& station) override {
     constexpr uint64_t kWorker = 1, kStart = 2, kMacAddress = 4;
     if (state_.getValue.isUnbound()) return;
@@ -128,7 +128,7 @@ class HostBridge final : public smsc::Network {
   kt::ValueState_64& state_;
 };
 
-/// Shows a frame as QUARNEL_SMSC_DUMP asks for it.
+/// Prints a frame if the environment variable QUARNEL_SMSC_DUMP is set.
 void dump(const char* label, std::span<const uint8_t> frame) {
   static std::FILE* const out = [] {
     const char* choice = std::getenv("QUARNEL_SMSC_DUMP");
@@ -270,7 +270,7 @@ tq::Tx_Result SMSC_91C111::readBus(tq::ReadTransaction access) {
     for (uint32_t i = 0; i < size; ++i) value |= uint32_t{readByte(first + i)} << 8 * i;
     updateInterrupt();
   } else if (enabled) {
-    // Drivers look there for other controllers of the family.
+    // Drivers read these addresses to look for other controllers of the family.
     constexpr uint64_t kProbe = 0x50, kByteTest = 0x64, kHardwareConfiguration = 0x84;
     const bool isAnswered =
         access.address == kProbe ||
@@ -295,7 +295,7 @@ tq::Tx_Result SMSC_91C111::writeBus(tq::WriteTransaction access) {
   const uint32_t first = bankBase() + static_cast<uint32_t>(access.address);
   const auto value = static_cast<uint32_t>(access.writtenData());
   if (size == 4 && access.address == 12) {
-    // A way to change the bank in one access, nothing else.
+    // This access only changes the bank.
     writeByte(BANK, static_cast<uint8_t>(value >> 16));
   } else {
     for (uint32_t i = 0; i < size; ++i) writeByte(first + i, static_cast<uint8_t>(value >> 8 * i));
@@ -361,13 +361,13 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
       if (!(half(RCR) & kReceiveEnable)) dropWaiting();
       return configureNetwork();
     case CONTROL:
-      registers_[CONTROL] = value & ~3;  // orders to a configuration memory that the board doesn't have
+      registers_[CONTROL] = value & ~3;  // commands for a configuration memory that the board doesn't have
       return;
     case MMU_COMMAND:
       registers_[MMU_COMMAND] = value & ~1;  // never busy: commands are done at once
       return execute(value >> 5);
     case POINTER + 1:
-      registers_[POINTER + 1] = value & ~8;  // no write is ever on its way
+      registers_[POINTER + 1] = value & ~8;  // writes are never pending
       return;
     case DATA:
     case DATA + 1:
@@ -387,7 +387,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
   }
 }
 
-/// As software sees it, but looking at packets moves no pointer.
+/// Returns what software would read, but without moving the pointer into a packet.
 uint16_t SMSC_91C111::debugRead(uint32_t place) {
   if (!enabled) return 0;
   auto byteAt = [this](uint32_t at) -> uint8_t {
@@ -450,7 +450,7 @@ void SMSC_91C111::execute(uint8_t command) {
 // ---- Interrupts
 
 uint8_t SMSC_91C111::interruptStatus() const {
-  // All but one follow from the packets that wait for software.
+  // All bits but one are derived from the packets that wait for software.
   return (registers_[INTERRUPT] & Allocated) | (memory_.received.empty() ? 0 : Received) |
          (memory_.sent.empty() ? AllSent : Sent);
 }
@@ -472,7 +472,7 @@ void SMSC_91C111::transmit(uint8_t packet) {
     send(*frame);
     if (half(CONTROL) & kAutoRelease) return memory_.release(packet);
   }
-  // Drivers that release packets themselves look there whether they have failed.
+  // Drivers that release packets themselves check there whether the transmission has failed.
   if (uint8_t* status = memory_.at(packet, 0)) *status = registers_[EPH];
   memory_.sent.push(packet);
 }
@@ -497,19 +497,20 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
   return true;
 }
 
-/// All that the host has sent while the target stood still, waiting for real time, comes at one moment. A
-/// wire would have spread it out, so what finds no room isn't lost.
+/// While the target stands still to wait for real time, the host may send many frames. They all arrive at
+/// once, where a real wire would spread them out, so frames that don't fit into the memory wait instead of
+/// being lost.
 void SMSC_91C111::arrive(std::span<const uint8_t> frame, uint16_t status) {
-  constexpr size_t kMostWaiting = size_t{2} << 20;  // bytes, as on the host's side
+  constexpr size_t kMostWaiting = size_t{2} << 20;  // bytes, the same limit as on the host's side
   if (loopback_ || frame.size() > smsc::MMU::kLongestFrame) return;
   if (waiting_.empty() && receive(frame, status)) return;
-  const bool isOn = half(RCR) & kReceiveEnable;  // or software would get what came long before it started
+  const bool isOn = half(RCR) & kReceiveEnable;  // frames from before software started mustn't wait for it
   if (!isOn || waitingBytes_ + frame.size() > kMostWaiting) return;
   waiting_.push_back({{frame.begin(), frame.end()}, status});
   waitingBytes_ += frame.size();
 }
 
-/// What finds no room goes on waiting.
+/// Frames that still don't fit continue to wait.
 void SMSC_91C111::receiveWaiting() {
   while (!waiting_.empty() && (loopback_ || receive(waiting_.front().frame, waiting_.front().status))) {
     waitingBytes_ -= waiting_.front().frame.size();

@@ -19,7 +19,7 @@
 #include "peripherals/ethernet/network.h"
 #include "peripherals/ethernet/phy.h"
 
-/// Software reaches its registers through a window of 16 bytes that shows one of four banks, the packet
+/// Software accesses the registers through a window of 16 bytes that shows one of four banks, the packet
 /// memory through a data register, and the transceiver through a serial line. Frames travel over the port
 /// "eth".
 class SMSC_91C111 final : public kt::WroughtComponent {
@@ -39,7 +39,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void connectPipe(const std::string& address);
   void takeFromPipe();
 
-  // Registers. A byte has its place in its bank, and 16 places for each bank before.
+  // Registers. The place of a byte is 16 times the number of its bank, plus its offset there.
   tq::Tx_Result readBus(tq::ReadTransaction access);
   tq::Tx_Result writeBus(tq::WriteTransaction access);
   uint32_t bankBase() const;
@@ -62,7 +62,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   void transmit(uint8_t packet);
   void transmitWaiting();
   void send(std::span<const uint8_t> frame);
-  /// False when there is no room for the frame.
+  /// Returns false if there is no room for the frame.
   bool receive(std::span<const uint8_t> frame, uint16_t status = 0);
   void arrive(std::span<const uint8_t> frame, uint16_t status);
   void receiveWaiting();
@@ -90,12 +90,12 @@ class SMSC_91C111 final : public kt::WroughtComponent {
     std::vector<uint8_t> frame;
     uint16_t status;
   };
-  std::deque<Waiting> waiting_;  // the memory has no room for them
+  std::deque<Waiting> waiting_;  // received frames that don't fit into the memory yet
   size_t waitingBytes_ = 0;
   kt::AsyncSignal arrival_{[this] { takeFromPipe(); }};
   kt::FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
-  bool loopback_ = false;  // frames come back and never reach the network
+  bool loopback_ = false;  // sent frames come back, and none reach the network
   bool interrupts_ = false;
   bool saidThatItIsOff_ = false;
 };

@@ -15,7 +15,7 @@ namespace {
 
 using Frame = std::vector<uint8_t>;
 
-// Places in the window, once their bank is selected.
+// Offsets in the window, when their bank is selected.
 enum : uint64_t { Bank = 14 };
 enum : uint64_t { TransmitControl = 0, ReceiveControl = 4, MemoryInformation = 8 };  // bank 0
 enum : uint64_t { Address = 4, Control = 12 };                                       // bank 1
@@ -179,7 +179,7 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   const Frame odd = ethernet.readReceived(257);
   EXPECT_EQ(odd[1], 0x10);
   EXPECT_EQ(odd[255], 0x60);
-  EXPECT_EQ(odd[256], 0) << "the memory that it needs ends there";
+  EXPECT_EQ(odd[256], 0) << "the packet's memory ends there";
   ethernet.write16(Command, RemoveAndRelease);
   EXPECT_FALSE(interrupt.isActive);
   EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80);
@@ -196,8 +196,8 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   EXPECT_EQ(ethernet.read8(Allocated) & 0x80, 0) << "received frames leave room to send one";
   int received = 0;
   for (; ethernet.read8(ReceivedPacket) != 0x80; ++received) ethernet.write16(Command, RemoveAndRelease);
-  EXPECT_GT(received, 2000) << "what finds no room waits for it";
-  EXPECT_LT(received, 2200) << "but not without end";
+  EXPECT_GT(received, 2000) << "frames that don't fit wait for room";
+  EXPECT_LT(received, 2200) << "but their number is limited";
   for (const bool isOn : {true, false}) {
     setReceiver(isOn);
     for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1000));
@@ -205,11 +205,11 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   setReceiver(true);
   for (received = 0; ethernet.read8(ReceivedPacket) != 0x80; ++received)
     ethernet.write16(Command, RemoveAndRelease);
-  EXPECT_LT(received, 10) << "none waits for a receiver that is off";
+  EXPECT_LT(received, 10) << "no frame waits while the receiver is off";
   for (int i = 0; i < 100; ++i) ethernet.arrive(frameOf(1514));
   ethernet.write16(Command, Reset);
   ethernet.arrive(frameOf(2100));
-  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "no packet holds so much";
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "it doesn't fit into a packet";
 
   ethernet.select(1);
   ethernet.write16(Control, 0x0800);
@@ -226,7 +226,7 @@ TEST(SMSC_91C111, StoresFramesThatArrive) {
   EXPECT_NE(ethernet.read8(ReceivedPacket), 0x80) << "until the transmitter is on";
 }
 
-/// One frame of the management interface; the answer to a read.
+/// Sends one frame over the management interface. Returns the value that was read.
 uint16_t manage(EthernetBench& ethernet, bool reads, uint8_t device, uint8_t reg, uint16_t value = 0) {
   uint16_t answer = 0;
   auto clock = [&](bool bit) {
@@ -253,7 +253,7 @@ TEST(SMSC_91C111, HasATransceiverThatCanSendFramesBack) {
   EXPECT_EQ(manage(ethernet, true, 0, 2), 0x0016);
   EXPECT_EQ(manage(ethernet, true, 0, 3), 0xF840);
   manage(ethernet, false, 1, 4, 0x1234);
-  EXPECT_EQ(manage(ethernet, true, 0, 4), 0x01E1) << "another device was meant";
+  EXPECT_EQ(manage(ethernet, true, 0, 4), 0x01E1) << "the write was for another device";
   manage(ethernet, false, 0, 0, 0xC000);
   EXPECT_EQ(manage(ethernet, true, 0, 0), 0x4000);
 
@@ -266,7 +266,7 @@ TEST(SMSC_91C111, HasATransceiverThatCanSendFramesBack) {
   EXPECT_TRUE(ethernet.sent.empty());
   EXPECT_EQ(ethernet.readReceived(4), (Frame{0, 0x10, 66, 0}));
   ethernet.write16(Command, RemoveAndRelease);
-  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "the network is cut off";
+  EXPECT_EQ(ethernet.read8(ReceivedPacket), 0x80) << "the network is disconnected";
   ethernet.select(0);
   ethernet.write16(ReceiveControl, 0x8000);
   ethernet.arrive(frameOf(99));
@@ -305,7 +305,7 @@ TEST(SMSC_91C111, DebuggersSeeEveryBankAndChangeNothing) {
 /// A packet server for one client.
 struct PacketServer {
   kt::SocketLoop loop{"server"};
-  std::shared_ptr<kt::SocketConnection> client;  // the loop's own
+  std::shared_ptr<kt::SocketConnection> client;  // only for the loop's thread
   std::string heard;                             // guarded by the mutex
   std::mutex mutex;
   uint16_t port = loop.listen(20000, 30000, kt::SocketLoop::Reach::ThisHost, [this](auto connection) {
@@ -321,7 +321,7 @@ struct PacketServer {
       for (const char byte : message) client->send(std::string(1, byte));
     });
   }
-  /// Waits until so much has come, and takes it.
+  /// Waits for this number of bytes, and removes and returns them.
   std::string hear(size_t size) {
     for (int i = 0; i < 60'000; ++i) {
       {
@@ -361,7 +361,7 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
   EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
 }
 
-TEST(SMSC_91C111, KeepsAPacketServerThatFallsBehind) {
+TEST(SMSC_91C111, StaysConnectedToASlowPacketServer) {
   PacketServer server;
   kt::FrameQueue arrived([] {});
   const auto pipe = smsc::PktPipe::connect(std::to_string(server.port), arrived);
@@ -381,7 +381,7 @@ TEST(SMSC_91C111, KeepsAPacketServerThatFallsBehind) {
     const std::lock_guard lock(server.mutex);
     if (server.heard.ends_with(last)) return;
   }
-  FAIL() << "no frame came";
+  FAIL() << "no frame arrived";
 }
 
 TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
@@ -398,7 +398,7 @@ TEST(SMSC_91C111, SaysWhyThereIsNoPacketServer) {
   }
 }
 
-TEST(SMSC_91C111, WarnsOfAnAddressFromWhichNothingArrives) {
+TEST(SMSC_91C111, WarnsOfAGroupAddress) {
   for (const auto& [address, warns] :
        {std::pair("01:02:03:04:05:06", true), std::pair("02:02:03:04:05:06", false)}) {
     testing::internal::CaptureStdout();

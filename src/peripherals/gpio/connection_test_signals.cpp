@@ -24,8 +24,7 @@ struct GPIO_Port_Transfer final : kt::WroughtComponent {
   std::array<kt::Signal, 16> GPIO_out_port;
 };
 
-/// The topmost pin of GPIO 1 drives the interrupt line that pins 11 to 13 of GPIO 0 name: 1 to 7 stand for
-/// the lines 9 to 15.
+/// Pin 15 of GPIO 1 drives an interrupt line. Pins 11 to 13 of GPIO 0 select it: 1 to 7 mean lines 9 to 15.
 struct GPIO1_Connection_Test final : kt::WroughtComponent {
   static const kt::ComponentType& type();
   using WroughtComponent::WroughtComponent;

@@ -3,7 +3,7 @@
 #include "bus/bus_slave.h"
 #include "peripherals/identification.h"
 
-/// One of a pair of registers that set and clear bits of a mask where ones are written. Both read the mask.
+/// A register that sets or clears bits of a mask where software writes ones. It reads as the whole mask.
 template <uint32_t TALAX_GPIO::*bits, TALAX_GPIO::Change change>
 kt::RegisterAccess TALAX_GPIO::maskRegister() {
   return kt::readsWrites(bits, [](TALAX_GPIO& gpio, uint32_t ones) {

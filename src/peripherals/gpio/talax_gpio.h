@@ -7,7 +7,7 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// A pin's interrupt follows its level, or is remembered from an edge until software clears it.
+/// A pin's interrupt either follows its level, or is raised by an edge and stays until software clears it.
 class TALAX_GPIO final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -17,7 +17,7 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   enum class Change { Set, Clear };
   template <uint32_t TALAX_GPIO::*bits, Change change>
   static kt::RegisterAccess maskRegister();
-  /// Bits of the pins that an address selects.
+  /// A register that only shows the pins of the mask.
   static kt::RegisterAccess pinWindow(uint32_t mask);
 
   void onReset(int level) override;

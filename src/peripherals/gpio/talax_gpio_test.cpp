@@ -39,7 +39,7 @@ TEST_F(TALAX_GPIO_Test, drivesAndReadsPinsWholeOrByMask) {
   gpio.write(HIGH + (0x01 << 2), 0);
   EXPECT_EQ(output, 0xFEF2u);
   EXPECT_EQ(gpio.read(DATAOUT), 0xFEF2u);
-  EXPECT_EQ(gpio.read(DATA), 0xFEF2u) << "software changes single bits of what it reads";
+  EXPECT_EQ(gpio.read(DATA), 0xFEF2u) << "software changes single bits of the value that it reads";
 
   gpio.write(OUTENSET, 0x00FF);
   gpio.write(OUTENCLR, 0x000F);
@@ -63,7 +63,7 @@ TEST_F(TALAX_GPIO_Test, levelInterruptLastsAsLongAsTheLevel) {
   setPins(0);
   EXPECT_FALSE(interrupt.isActive);
   gpio.write(INTPOLSET, 1);
-  EXPECT_TRUE(interrupt.isActive) << "low levels now";
+  EXPECT_TRUE(interrupt.isActive) << "low levels interrupt now";
 }
 
 TEST_F(TALAX_GPIO_Test, edgeInterruptLastsUntilSoftwareClearsIt) {
@@ -81,7 +81,7 @@ TEST_F(TALAX_GPIO_Test, edgeInterruptLastsUntilSoftwareClearsIt) {
   EXPECT_FALSE(interrupt.isActive);
 }
 
-TEST_F(TALAX_GPIO_Test, refusesWhatTheRealOneRefuses) {
+TEST_F(TALAX_GPIO_Test, refusesTheSameAccessesAsTheHardware) {
   uint16_t half;
   EXPECT_FALSE(gpio.bus->read16(DATA + 1, half));
   EXPECT_FALSE(gpio.bus->write8(DATA + 1, 1));

@@ -44,7 +44,7 @@ void RAMDevice::onInit() {
 }
 
 std::unique_ptr<kt::KUMOBase> RAMDevice::makeDebugView() {
-  end_ = size ? size : ~uint64_t{0};  // 0 is all that there are
+  end_ = size ? size : ~uint64_t{0};  // 0 means the whole address space
   auto view = WroughtComponent::makeDebugView();
   kt::DebugMemoryBlock contents{
       .name = "ram_contents", .description = "ram_contents", .size = end_, .unitSizes = {1, 2, 4, 8}};
@@ -79,7 +79,7 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
     }
   };
   const auto input = state.isSaving() ? nullptr : open(&cp::Files::read);
-  // What the checkpoint lacks was untouched.
+  // Memory that isn't in the checkpoint had never been written.
   if (input) memory_.provideReadWriteStorage(0, ~uint64_t{0}, nullptr);
   const auto output = state.isSaving() ? open(&cp::Files::write) : nullptr;
   state.array("regions", regions.size(), [&](size_t i) {
@@ -98,7 +98,7 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
         output->write(reinterpret_cast<const char*>(host), static_cast<std::streamsize>(count));
       });
     } else {
-      std::vector<char> piece;  // the system can't write to memory that is watched for writes
+      std::vector<char> piece;  // a system call can't write to memory that is watched for writes
       forEachPiece(memory_.getWriteStorage, base, length, [&](uint8_t* host, size_t, size_t count) {
         piece.resize(count);
         input->read(piece.data(), static_cast<std::streamsize>(count));

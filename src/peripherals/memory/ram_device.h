@@ -15,17 +15,16 @@ class RAMDevice final : public kt::WroughtComponent {
  private:
   void onBuilt() override;
   void onInit() override;
-  /// The pieces of memory that are in use, and in the file "data" their bytes.
+  /// Saves or restores the pieces of memory that are in use. Their contents are in the file "data".
   void serialize(cp::SerializationInterface& state, const cp::Files& files);
-  /// With the contents as a memory space.
+  /// Shows debuggers the contents as a memory space.
   std::unique_ptr<kt::KUMOBase> makeDebugView() override;
-  /// Calls `copy(host memory, bytes before it, bytes in it)` for each piece of storage that the range
-  /// touches.
+  /// Calls `copy(host memory, offset in the range, length)` for each piece of storage in the range.
   template <class Storage, class Copy>
   size_t forEachPiece(Storage& storage, uint64_t address, size_t count, Copy copy);
 
-  uint64_t size = 0;  // which a debugger can change, unlike the memory
-  uint64_t end_ = 0;  // of the addresses, which wrap there
+  uint64_t size = 0;  // debuggers can change this number, but not the memory's real size
+  uint64_t end_ = 0;  // addresses wrap here
   uint32_t fill1 = 0;
   uint32_t fill2 = 0;
   bool enable_atomic_ops = false;

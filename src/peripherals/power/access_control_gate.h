@@ -1,5 +1,5 @@
-// Lets accesses to a powered region pass while the region and its master are on, and asks for power while
-// not.
+// Lets accesses pass while their master and the power domain behind the gate are on. Otherwise, refuses them
+// and requests power.
 #pragma once
 
 #include "bus/interconnect/gate.h"
@@ -21,10 +21,10 @@ class KESTR_AccessControlGate final : public tq::Gate {
 
   bool enabled;
 
-  kt::Signal wake_request, master_wake_request;  // apart, since units on one line would hear each other
+  kt::Signal wake_request, master_wake_request;  // separate, or each unit would get the other one's requests
 
   bool closed_ = false;
-  // Memories have no power inputs, and must answer all the same.
+  // On until a power unit reports otherwise. Gates in front of memories have none.
   bool masterOn_ = true;
   bool slaveOn_ = true;
 };

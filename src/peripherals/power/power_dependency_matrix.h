@@ -1,4 +1,4 @@
-// Keeps the power domains on that others depend on.
+// Keeps power domains on while others depend on them.
 #pragma once
 
 #include <array>
@@ -8,8 +8,7 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// Software sets, for each domain, which other ones need it. While one of them is on, the domain's power is
-/// requested.
+/// Software sets which domains need each domain. While any of them is on, the domain's power is requested.
 class PDCM final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -25,5 +24,5 @@ class PDCM final : public kt::WroughtComponent {
   std::array<kt::Signal, 7> requests_;  // of the domains that have a power policy unit
 
   std::array<uint32_t, 20> neededBy_{};  // a bit for each domain
-  uint32_t on_ = 0;                      // likewise
+  uint32_t on_ = 0;                      // also a bit for each domain
 };

@@ -13,11 +13,11 @@ enum PPUv1::Offset : uint32_t {
   PWSR = 0x008,  // status
   DISR = 0x010,  // activity of the device
   UNLK = 0x01C,
-  IMR = 0x030,  // masks of interrupts and of additional ones
+  IMR = 0x030,  // masks of the interrupts, and of the additional ones
   AIMR = 0x034,
   ISR = 0x038,
   AISR = 0x03C,
-  IESR = 0x040,  // which edges of the activity interrupt, two bits for each mode
+  IESR = 0x040,  // which edges of the activity raise an interrupt, two bits for each mode
   OPSR = 0x044,
   IDR0 = 0xFB0,
   IDR1 = 0xFB4,
@@ -27,9 +27,9 @@ struct PPUv1::Row {
   uint32_t offset;
   const char* name;
   bool isWritable;
-  uint32_t bits;  // that exist
+  uint32_t bits;  // the bits that exist
   uint32_t reset = 0;
-  const char* resetParameter = nullptr;  // by which a parent may change it; no list shows it
+  const char* resetParameter = nullptr;  // an unlisted parameter, with which a parent can change `reset`
 };
 
 const PPUv1::Row PPUv1::kRows[] = {
@@ -77,11 +77,11 @@ namespace {
 
 // Bits of the policy and of the status register.
 constexpr uint32_t kPowerDynamic = 1 << 8, kLock = 1 << 12, kOperatingDynamic = 1 << 24;
-constexpr uint32_t kOperatingShift = 16;  // of the operating modes, also in activity words
+constexpr uint32_t kOperatingShift = 16;  // where the operating modes start, also in activity words
 // Bits of the interrupt registers.
 enum Interrupt { PolicyDone, PolicyAccepted, PolicyDenied, AtPolicy = 5, Additional = 7 };
 enum AdditionalInterrupt { NotSupported, DynamicAccepted, DynamicDenied, PowerDone, OperatingDone };
-constexpr uint32_t kPowerInputs = 8, kOperatingInputs = 24;  // where the edges' bits start
+constexpr uint32_t kPowerInputs = 8, kOperatingInputs = 24;  // where the bits for edges start
 
 }  // namespace
 
@@ -221,7 +221,7 @@ void PPUv1::composeIdentification() {
   const struct {
     uint32_t mode;
     uint32_t bit;
-    uint32_t support;  // 0: none, 1: as a policy, 2: as a dynamic target too
+    uint32_t support;  // 0: none, 1: static, 2: static and dynamic
   } kinds[] = {{Off, 0, 1u + dynamic_off},
                {MemoryRetention, 2, mem_ret},
                {LogicRetention, 4, hasPChannel * logic_ret},
@@ -397,7 +397,7 @@ void PPUv1::enter(Modes target) {
   if (target.power == On) powerdown.drive(false);
 }
 
-/// The device's activity has changed where it may decide.
+/// Requests `target`, the mode that a dynamic policy and the device's activity lead to.
 void PPUv1::follow(Modes target) {
   const uint32_t before = modes(PWSR).power;
   transition_.fire(Transition::Start);
@@ -480,7 +480,7 @@ void PPUv1::delayedWakeUp() {
   wakesLater_ = false;
 }
 
-// ---- Interrupts and the status for others
+// ---- Interrupts and the status output
 
 void PPUv1::raise(uint32_t bit) {
   if (at(IMR) >> bit & 1) return;
@@ -490,7 +490,7 @@ void PPUv1::raise(uint32_t bit) {
 
 void PPUv1::raiseAdditional(uint32_t bit) {
   if (at(AIMR) >> bit & 1) return;
-  if (bit != DynamicDenied) at(AISR) |= 1u << bit;  // which has no bit of its own
+  if (bit != DynamicDenied) at(AISR) |= 1u << bit;  // a denial has no bit there
   at(ISR) |= 1u << Additional;
   irq.drive(true);
 }

@@ -1,5 +1,5 @@
-// Carries out the power policy that software sets for one power domain: it asks the domain's device, over its
-// P-Channel, for power and operating modes, and tells software and the rest of the system how that went.
+// Applies the power policy that software sets for one power domain: requests power and operating modes from
+// the domain's device over its P-Channel, and reports the result to software and to the rest of the system.
 #pragma once
 
 #include <array>
@@ -13,8 +13,8 @@
 #include "framework/ports.h"
 #include "framework/tasks.h"
 
-/// With a static policy the domain is in the mode that the policy names. With a dynamic one that mode is the
-/// least, and the device's activity and wake requests decide.
+/// With a static policy, the domain is in the mode that the policy names. With a dynamic one, this is the
+/// lowest mode, and the device's activity and wake requests can raise it.
 class PPUv1 final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -43,7 +43,7 @@ class PPUv1 final : public kt::WroughtComponent {
   enum class Line : uint32_t { Receive, Send, ReceiveWakeUp };
   enum class Lock : uint32_t { Enable, Disable, DisableOnce, Active };
 
-  /// The modes that the policy and the status register hold in the same places.
+  /// The modes, which have the same bits in the policy and in the status register.
   struct Modes {
     uint32_t power;
     uint32_t operating;
@@ -64,7 +64,7 @@ class PPUv1 final : public kt::WroughtComponent {
   Modes modes(Offset offset) { return {at(offset) & 0xF, at(offset) >> 16 & 0xF}; }
   void setModes(Offset offset, Modes modes);
 
-  // What happens to the policy
+  // The policy
   void writePolicy(uint32_t value);
   void takeControls();
   void unlockOnce(uint32_t value);
@@ -78,7 +78,7 @@ class PPUv1 final : public kt::WroughtComponent {
   void lock();
   bool locksAt(uint32_t powerMode) const { return lockEnabled_ && powerMode <= MemoryRetentionEmulated; }
 
-  // What comes from outside
+  // Inputs
   void activity(uint32_t word);
   void wakeUp(kt::Signal::State state);
   void handleActivity(uint32_t word);
@@ -86,7 +86,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t withWakeRequest(uint32_t word);
   void delayedWakeUp();
 
-  // What goes outside
+  // Outputs
   void raise(uint32_t bit);
   void raiseAdditional(uint32_t bit);
   void raiseAccepted(Modes before, Modes now);
@@ -112,14 +112,14 @@ class PPUv1 final : public kt::WroughtComponent {
 
   const kt::Params given_;
   std::array<uint32_t, 1024> words_{};
-  uint32_t staticModes_ = 0;  // a bit for each power mode that may be a policy, or a dynamic target
-  uint32_t dynamicModes_ = 0;
+  uint32_t staticModes_ = 0;   // a bit for each power mode that a static policy can name
+  uint32_t dynamicModes_ = 0;  // likewise for dynamic policies, and for what activity can lead to
   bool powerIsDynamic_ = false;
   bool operatingIsDynamic_ = false;
   bool waitsToDescend_ = false;
   bool lockEnabled_ = false;
   bool wasLocked_ = false;
-  uint32_t activity_ = 1 << Off;  // all that is known
+  uint32_t activity_ = 1 << Off;  // that of the device, combined with wake requests
   uint32_t deviceActivity_ = 1 << Off;
   uint32_t wakeActivity_ = 1 << Off;
   std::optional<kt::Signal::State> wakeRequest_;

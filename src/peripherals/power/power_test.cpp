@@ -66,9 +66,9 @@ TEST(PowerPolicyUnit, FollowsAStaticPolicyWhenTheDeviceLetsIt) {
 
   unit.accepts = false;
   unit.write(kPolicy, kOn);
-  EXPECT_EQ(unit.read(kPolicy), 0u) << "a denied policy is taken back";
+  EXPECT_EQ(unit.read(kPolicy), 0u) << "a denied policy is undone";
 
-  unit.write(kPolicy, 2);  // a retention that this unit doesn't have
+  unit.write(kPolicy, 2);  // a retention mode that this unit doesn't have
   EXPECT_EQ(unit.read(kPolicy), 0u);
   EXPECT_EQ(unit.read(kAdditional), 1u);
 }

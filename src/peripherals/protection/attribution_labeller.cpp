@@ -40,7 +40,7 @@ void LabellerIdauSecurity::onInit() {
 AttributedRegion LabellerIdauSecurity::regionOf(uint64_t address) {
   if (const AttributedRegion* region = regions_.find(address)) return *region;
   const tq::Range page = tq::Range::page(address);
-  return {.first = page.first, .last = page.last};  // without an answer nothing is secure
+  return {.first = page.first, .last = page.last};  // if the unit doesn't answer, nothing is secure
 }
 
 uint32_t LabellerIdauSecurity::remap(tq::RemapRequest& request) {

@@ -1,4 +1,4 @@
-// Labels accesses with the security of the address that they go to, as the attribution unit reports it.
+// Labels each access with the security of its address, which the attribution unit reports.
 #pragma once
 
 #include <memory>
@@ -20,14 +20,14 @@ class LabellerIdauSecurity final : public tq::Gate,
   uint32_t remap(tq::RemapRequest& request) override;
   AttributedRegion regionOf(uint64_t address);
 
-  // The way for pages that lie in several regions: each access is cut where the region ends.
+  // For pages that belong to several regions: splits accesses at the end of each region.
   tq::Tx_Result read(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
   tq::Tx_Result write(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
   template <class Send>
   tq::Tx_Result inPieces(uint64_t address, tq::DataTransferRecord& record,
                          tq::TransactionAttributes attributes, Send send);
 
-  /// The attribution unit tells a range that has changed, as its first and last address of 32 bits each.
+  /// The attribution unit has changed a range: first address in the upper 32 bits, last one in the lower 32.
   void invalidateRegion(uint64_t range);
   void invalidateRange(tq::Range addresses) override;
 

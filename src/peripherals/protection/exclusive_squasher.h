@@ -1,4 +1,4 @@
-// Turns exclusive accesses into ordinary ones for everyone behind it.
+// Turns the exclusive accesses that pass through it into ordinary ones.
 #pragma once
 
 #include "bus/interconnect/gate.h"

@@ -23,7 +23,7 @@ bool MemGating::isMarked(uint64_t offset) const {
 }
 
 bool MemGating::isUniform(uint64_t pageOffset) const {
-  // The smallest pieces that can differ: blocks, and the two sides of a limit of the window.
+  // Pages aren't uniform if the window starts or ends inside them, or if their blocks differ.
   const uint64_t last = pageOffset | (tq::kPageSize - 1);
   const bool marked = isMarked(pageOffset);
   if (layout_.hasWindow) {
@@ -56,7 +56,7 @@ uint32_t MemGating::check(tq::RemapRequest& request) {
 template <bool isRead>
 Tx_Result MemGating::accessAgain(uint64_t address, DataTransferRecord& record, Downstream& downstream) {
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
-  // No block and no side of the window is smaller than 32 bytes.
+  // Blocks and the window start and end at multiples of 32 bytes.
   auto endOfBlock = [](uint64_t address) { return address | 31; };
   return tq::serveInPieces(address, record, endOfBlock, [&](uint64_t address, DataTransferRecord& piece) {
     switch (decide({address, isRead && !piece.atomic(), downstream.attributes()})) {

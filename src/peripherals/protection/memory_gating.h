@@ -1,4 +1,4 @@
-// Decides by block which accesses may pass to a memory. A table has one bit for each block of the region: 1
+// Decides for each block of a memory region which accesses may pass. A table has one bit for each block: 1
 // marks it as non-secure. A window can limit the marks to a part of the region.
 #pragma once
 
@@ -23,13 +23,13 @@ class MemGating : private tq::RemapTransactionIntermediary {
     uint32_t windowLast = 0;  // inclusive
   };
 
-  /// The table keeps its words. Who calls it lets the bus forget its routes.
+  /// Keeps the contents of the table. The caller must make the bus forget its routes.
   void configure(const Layout& layout);
 
-  /// The answer for a new route. Where the blocks of its page differ, every access is decided again.
+  /// Decides about a new route. If the blocks of its page differ, every single access is checked again.
   uint32_t check(tq::RemapRequest& request);
 
-  // The table by words of 32 blocks. Beyond its end it reads as zero.
+  // The table, in words of 32 blocks. Words beyond its end read as zero.
   uint32_t tableWord(uint32_t index) const { return index < table_.size() ? table_[index] : 0; }
   void setTableWord(uint32_t index, uint32_t value) {
     if (index < table_.size()) table_[index] = value;

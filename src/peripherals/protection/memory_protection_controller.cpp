@@ -63,7 +63,7 @@ void MemoryProtectionController::onReset(int) {
   captured_ = {};
   clearTable();
   forgetRoutes();
-  gatingDisabled_.notify();  // what waited goes on
+  gatingDisabled_.notify();  // waiting accesses continue
 }
 
 uint32_t MemoryProtectionController::remap(tq::RemapRequest& request) {

@@ -1,5 +1,5 @@
-// Guards a memory: blocks that software marks as non-secure are for non-secure accesses, all others for
-// secure ones. Software programs the marks over a bus port of its own, and may hold all traffic meanwhile.
+// Protects a memory: blocks that software marks as non-secure are for non-secure accesses, all others for
+// secure ones. Software sets the marks over a separate bus port, and can hold up all traffic meanwhile.
 #pragma once
 
 #include "bus/interconnect/gate.h"
@@ -19,13 +19,13 @@ class MemoryProtectionController : public tq::Gate, private MemGating {
   static constexpr uint32_t kLock = 1u << 31;
 
   explicit MemoryProtectionController(const kt::Creation& creation) : Gate(creation) {}
-  /// Adds the ports, children, wires and registers that both have; `part` is the identification's first word.
+  /// Adds what both generations have. `part` is the first word of the identification.
   static kt::ComponentType describe(kt::ComponentType type, uint32_t part);
 
   void onInit() override;
   void onReset(int level) override;
 
-  /// The filter is switched off by a parameter.
+  /// Whether a parameter switches the filter off.
   virtual bool isDisabled() const = 0;
   virtual bool refusesWhileGated() const = 0;
   virtual uint32_t writableControlBits() const = 0;
@@ -47,7 +47,7 @@ class MemoryProtectionController : public tq::Gate, private MemGating {
     uint64_t address;
     uint32_t master;
     bool isNonSecure;
-    bool isMarked;  // the block
+    bool isMarked;  // the block is non-secure
     bool isRead;
     bool hasOverflown;
   } captured_ = {};
@@ -99,8 +99,8 @@ class KESTR_MemoryProtectionController final : public MemoryProtectionController
   bool DISABLE_GATING = false;
 };
 
-/// The second generation: its answer to refused accesses comes from outside, it captures by direction, and
-/// says when it has missed something.
+/// The second generation: an input decides how it answers refused accesses. Parameters choose whether reads
+/// and writes raise the interrupt, and it reports when it has missed an access.
 class KESTR3_MemoryProtectionController final : public MemoryProtectionController {
  public:
   static const kt::ComponentType& type();
@@ -123,7 +123,7 @@ class KESTR3_MemoryProtectionController final : public MemoryProtectionControlle
   uint32_t securityResponse() const { return securityResponse_; }
 
   uint32_t securityResponse_ = 0;
-  uint32_t initValue_ = 0;  // kept for those who ask
+  uint32_t initValue_ = 0;  // has no effect, but can be read back
   bool GATE_PRESENT = true;
   bool IRQ_ENABLE_RD = true;
   bool IRQ_ENABLE_WR = true;

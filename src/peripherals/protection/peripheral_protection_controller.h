@@ -1,4 +1,4 @@
-// Decides who may reach the peripherals behind sixteen bus ports.
+// Decides which accesses may reach the peripherals behind sixteen bus ports.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// The subsystem's secure software says for each port whether it belongs to the secure or the non-secure
+/// For each port, the subsystem's secure software sets whether it belongs to the secure or to the non-secure
 /// world, and whether unprivileged code may use it. A refused access raises the interrupt.
 class KESTR_PeripheralProtectionController final : public kt::WroughtComponent {
  public:

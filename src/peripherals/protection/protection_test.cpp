@@ -11,7 +11,7 @@ namespace {
 
 using tq::TransactionAttributes;
 
-/// The end of a bus that remembers the attributes of what arrives. It reads as the low bits of the address.
+/// A device that remembers the attributes of the accesses to it. Reads return the low bits of the address.
 class Witness {
  public:
   Witness() : slave_(tq::BusSlave::type().instantiate("witness")) {
@@ -53,7 +53,7 @@ TEST(SecurityModifier, givesTheMastersSecurityUnlessItsParametersSayOtherwise) {
   const struct {
     bool masterSecure, targetSecure;
     const char *nsToS, *sToNs;
-    char leaves;  // 'S'ecure, 'n'on-secure, or 'x' when it is blocked
+    char leaves;  // 'S'ecure, 'n'on-secure, or 'x' if it is blocked
   } cases[] = {
       {false, false, "1", "1", 'n'}, {false, true, "1", "1", 'n'}, {false, true, "2", "1", 'S'},
       {false, true, "0", "1", 'x'},  {true, true, "0", "0", 'S'},  {true, false, "1", "3", 'S'},
@@ -65,7 +65,7 @@ TEST(SecurityModifier, givesTheMastersSecurityUnlessItsParametersSayOtherwise) {
                          {{"behaviour_ns_to_s", c.nsToS}, {"behaviour_s_to_ns", c.sToNs}}, "tqbus_s");
     modifier.port<tq::Bus>("tqbus_m").connectTo(witness.port());
     SignalProbe irq(modifier.port<kt::Signal>("irq"));
-    modifier.read(0);  // a way that the signal must take back
+    modifier.read(0);  // makes the bus remember a route, which the signal must invalidate
     modifier.port<kt::Signal>("convertToSecure").drive(c.masterSecure);
     TransactionAttributes attributes = modifier.bus->attributes();
     attributes.userFlags = c.targetSecure ? TransactionAttributes::kTargetSecure : 0;
@@ -100,7 +100,7 @@ TEST(LabellerIdauSecurity, labelsByRegionAndAsksOncePerRegion) {
   memory.labels.clear();
   uint32_t words[4];
   EXPECT_TRUE(labeller.bus->readBurst(0x2018, words, 2, 4));
-  EXPECT_EQ(memory.labels, "nnSS") << "an access over a border is labelled piece by piece";
+  EXPECT_EQ(memory.labels, "nnSS") << "an access across a border is split, and each part labelled";
   EXPECT_EQ(words[2], 0x2020u);
 
   memory.labels.clear();
@@ -193,7 +193,7 @@ TEST(MemoryProtectionController, separatesSecureAndNonSecureBlocks) {
   guarded.memory.bus->setNonSecure(false);
   uint32_t words[2];
   EXPECT_TRUE(guarded.memory.bus->readBurst(0x1FC, words, 2, 2));
-  EXPECT_EQ(words[1], 102u) << "an access over the border gets what it may have";
+  EXPECT_EQ(words[1], 102u) << "an access across the border reads what it is allowed to";
 
   guarded.set(INT_EN, 1);
   guarded.set(CTRL, 0x10);
@@ -223,7 +223,7 @@ TEST(MemoryProtectionController, refusesTrafficThatCannotWaitForTheGate) {
     guarded.memory.write(0, 7);
     guarded.set(CTRL, 0x40);
     EXPECT_EQ(guarded.get(CTRL), 0xC0u);
-    EXPECT_EQ(guarded.read(0, false), 0xE44u) << "no thread of simulated time asks here";
+    EXPECT_EQ(guarded.read(0, false), 0xE44u) << "only threads of simulated time can wait";
     guarded.set(CTRL, 0);
     EXPECT_EQ(guarded.read(0, false), 7u);
   }

@@ -152,7 +152,7 @@ void KALU2_SecureCtrl::onReset(int) {
   for (PeripheralControl& controller : controllers_) {
     controller.nonSecure = controller.securePrivileges = controller.nonSecurePrivileges = 0;
   }
-  // The memory protection controllers keep their interrupts, and tell only of changes.
+  // The memory protection controllers keep their interrupts over a reset, and only report changes.
   for (InterruptGroup* group : {&ppc_, &msc_, &bridge_}) group->latched = group->enabled = 0;
   codeMemory_.reset();
   sram_.reset();
@@ -248,7 +248,7 @@ void KALU2_SecureCtrl::writeController(uint32_t number, uint32_t PeripheralContr
   controller.*word = value & maskOf(number);
   const uint32_t nonSecure = controller.nonSecure;
   controller.nonSecureOut.setValue(nonSecure);
-  // Each world decides for the peripherals that belong to it.
+  // Secure software decides for secure peripherals, non-secure software for the others.
   controller.privilegesOut.setValue((controller.securePrivileges & ~nonSecure) |
                                     (controller.nonSecurePrivileges & nonSecure));
 }

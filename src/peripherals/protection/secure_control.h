@@ -1,5 +1,5 @@
 // The platform's security configuration: register banks through which secure software sets up the protection
-// controllers, the interrupts of those controllers, and the filter that all memory traffic passes.
+// controllers, the interrupts of those controllers, and the filter for all memory traffic.
 #pragma once
 
 #include <array>
@@ -16,8 +16,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   static const kt::ComponentType& type();
   explicit KALU2_SecureCtrl(const kt::Creation& creation) : Gate(creation) {}
 
-  /// Where the subsystem has memory of its own, there is nothing to refuse: so many bytes from 0x21000000 on,
-  /// and again at the secure alias.
+  /// The subsystem's own memory starts at 0x21000000, and has a secure alias. It is never protected here.
   void setInternalMemory(uint64_t size) { internalMemory_ = size; }
 
  private:
@@ -28,7 +27,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   static constexpr uint32_t kSubsystemNonSecure = 0x1001000;
   static std::vector<kt::Register> registers();
 
-  /// One of the two memories of the board that the block itself protects, code memory and SRAM.
+  /// One of the two board memories that this block protects itself: code memory and SRAM.
   class BoardMemory final : public MemGating {
    public:
     BoardMemory(KALU2_SecureCtrl& owner, uint32_t statusBit) : owner_(owner), statusBit_(statusBit) {}
@@ -60,20 +59,20 @@ class KALU2_SecureCtrl final : public tq::Gate {
     const uint32_t statusBit_;
   };
 
-  /// The interrupts of one kind of controller. An input is latched while it is enabled.
+  /// The interrupts of one kind of controller. Inputs are only latched while they are enabled.
   struct InterruptGroup {
     void clear(uint32_t bits);
     void enable(uint32_t bits);
     void driveCombined() { out.drive(latched != 0); }
 
-    uint32_t mask = 0xFFFFFFFF;  // bits of the registers that exist
-    uint32_t firstBit = 0;       // of input 0
+    uint32_t mask = 0xFFFFFFFF;  // the bits that exist in the registers
+    uint32_t firstBit = 0;       // the bit of input 0
     uint32_t enabled = 0;
     uint32_t latched = 0;
     kt::Signal out = {};
   };
 
-  /// What one peripheral protection controller is told.
+  /// The settings of one peripheral protection controller.
   struct PeripheralControl {
     uint32_t nonSecure = 0;
     uint32_t securePrivileges = 0;
@@ -81,8 +80,8 @@ class KALU2_SecureCtrl final : public tq::Gate {
     kt::ValueState nonSecureOut = {};
     kt::ValueState privilegesOut = {};
   };
-  // Their places are those of their registers: four expansion controllers of the QLT bus, two controllers
-  // and, after a gap, four expansion controllers of the QRM bus.
+  // The peripheral protection controllers, in the order of their registers: four expansion controllers of the
+  // QLT bus, two controllers and, after a gap, four expansion controllers of the QRM bus.
   static constexpr uint32_t kControllers = 12;
 
   void onBuilt() override;
@@ -99,7 +98,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   void pulseError();
   bool isBoard() const { return platform_type == 0; }
 
-  // Registers with more to do than to keep a value
+  // Registers that do more than store a value
   uint32_t callableRegions() const { return uint32_t{NSC_CFG_0} | uint32_t{NSC_CFG_1} << 1; }
   void clearErrors(uint32_t value) { SecErrState &= ~value; }
   void writeControl(uint32_t value);

@@ -1,4 +1,4 @@
-// Which accesses the secure control block lets pass to the memory and the peripherals.
+// Decides which accesses the secure control block lets pass to the memory and the peripherals.
 #include <algorithm>
 #include <span>
 
@@ -8,13 +8,13 @@ namespace {
 
 enum class Kind : uint8_t {
   Open,
-  Reserved,    // nobody lives here
-  CodeMemory,  // the tables of the block's own memories decide
+  Reserved,    // there is nothing here
+  CodeMemory,  // this block's own tables decide
   Sram,
   QrmSlots,  // sixteen peripherals of 4 KiB, each with a bit in the selection and in the privileges
   QltSlots,
-  QltSelection17,  // one selection bit for all
-  QltSelection16,  // one selection bit and one privilege bit for all
+  QltSelection17,  // one selection bit for the whole region
+  QltSelection16,  // one selection bit and one privilege bit for the whole region
 };
 
 /// Most addresses exist twice, for secure and for non-secure accesses.
@@ -72,7 +72,7 @@ constexpr Region kBoard[] = {
     {0xF0214000, 0xFFFFFFFF, NonSecure},
 };
 
-// The subsystems have protection controllers of their own: only where nobody lives is there something to say.
+// The subsystems have their own protection controllers, so only unused addresses need to be refused here.
 constexpr Region kEarlierSubsystems[] = {
     {0x00800000, 0x0FFFFFFF, NonSecure}, {0x10800000, 0x1FFFFFFF, Secure},
     {0x20020000, 0x23FFFFFF, NonSecure}, {0x24010000, 0x27FFFFFF, NonSecure},
@@ -103,7 +103,7 @@ constexpr Region kSubsystem[] = {
     {0xE0000000, 0xEFFFFFFF, NonSecure}, {0xF0001000, 0xFFFFFFFF, Secure},
 };
 
-/// The first region that holds the address. What no region names is open.
+/// Returns the first region that contains the address. Addresses without a region are open.
 Region regionOf(uint64_t address, uint32_t platformType) {
   if (address > 0xFFFFFFFF) return {0, 0, Secure};
   std::span<const Region> regions = kEarlierSubsystems;

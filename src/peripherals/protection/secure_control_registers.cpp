@@ -8,14 +8,14 @@ using kt::writes;
 
 std::vector<kt::Register> KALU2_SecureCtrl::registers() {
   using Ctrl = KALU2_SecureCtrl;
-  // What only the filter looks at
+  // A register that only the filter uses
   auto filter = [](uint32_t Ctrl::*word) {
     return readsWrites(word, [word](Ctrl& ctrl, uint32_t value) {
       ctrl.*word = value;
       ctrl.forgetRoutes();
     });
   };
-  // What the bits of the controllers say
+  // A setting of one peripheral protection controller
   auto word = [](uint32_t PeripheralControl::*word, uint32_t controller) {
     return readsWrites([=](Ctrl& ctrl) { return ctrl.controllers_[controller].*word; },
                        [=](Ctrl& ctrl, uint32_t value) { ctrl.writeController(controller, word, value); });
@@ -60,7 +60,7 @@ std::vector<kt::Register> KALU2_SecureCtrl::registers() {
   constexpr auto ppc = &Ctrl::ppc_, msc = &Ctrl::msc_, bridge = &Ctrl::bridge_;
 
   return {
-      // ---- The board's bank for secure software. Of each set of four only the first register exists here.
+      // ---- The board's bank for secure software. Of each set of four registers, only the first exists.
       {0x000,
        "CTRL",
        readsWrites(&Ctrl::CTRL, &Ctrl::writeControl),
@@ -108,7 +108,7 @@ std::vector<kt::Register> KALU2_SecureCtrl::registers() {
       {0x054, "QRMSAPCTRL1", constant(0), "QRMSAPCTRL1"},
       {0x058, "QRMSAPCTRL2", constant(0), "QRMSAPCTRL2"},
       {0x05C, "QRMSAPCTRL3", constant(0), "QRMSAPCTRL3"},
-      // ---- The board's bank for all others
+      // ---- The board's bank for non-secure software
       {kBoardNonSecure + 0x030,
        "QLTNSAPCTRL0",
        filter(&Ctrl::QLTNSAPCTRL0),
@@ -215,7 +215,7 @@ std::vector<kt::Register> KALU2_SecureCtrl::registers() {
       {kSubsystemSecure + 0xFF4, "CID1", constant(0xF0), "Component ID 1"},
       {kSubsystemSecure + 0xFF8, "CID2", constant(0x05), "Component ID 2"},
       {kSubsystemSecure + 0xFFC, "CID3", constant(0xB1), "Component ID 3"},
-      // ---- The subsystem's bank for all others
+      // ---- The subsystem's bank for non-secure software
       {kSubsystemNonSecure + 0x90, "QLTNSPPPC0", constant(0),
        "Non-Secure Unprivileged Access QLT slave Peripheral Protection Control #0"},
       {kSubsystemNonSecure + 0xA0, "QLTNSPPPCEXP0", nonSecureUser(0),

@@ -33,7 +33,7 @@ struct SecureControlBench : DeviceBench {
   }
   void set(Bank bank, uint64_t offset, uint32_t value) { EXPECT_TRUE(banks[bank]->write32(offset, value)); }
 
-  /// 'p'asses, reads 'z'ero or gives an 'e'rror, with '!' behind it when the error interrupt was pulsed.
+  /// 'p'asses, reads 'z'ero or gives an 'e'rror, followed by '!' if the error interrupt was pulsed.
   std::string access(uint64_t address, const char* how) {
     bus->setNonSecure(how[0] == 'n');
     bus->setPrivileged(how[1] == 'p');
@@ -57,7 +57,7 @@ struct ValueProbe : kt::ValueState {
   uint32_t value = 0xBAD;
 };
 
-TEST(SecureControl, subsystemRefusesOnlyWhereNobodyLives) {
+TEST(SecureControl, subsystemOnlyRefusesUnusedAddresses) {
   SecureControlBench block({{"platform_type", "4"}});
   block.start();
   // The memory answers everywhere, with its fill pattern.
@@ -74,13 +74,13 @@ TEST(SecureControl, subsystemRefusesOnlyWhereNobodyLives) {
           << std::hex << c.address << c.how;
     }
   }
-  EXPECT_EQ(block.get(BoardSecure, 0x008), 0u) << "nothing of this is an error of the board";
+  EXPECT_EQ(block.get(BoardSecure, 0x008), 0u) << "none of these is an error of the board";
   EXPECT_EQ(block.access(0x32000000, "sp"), "e");
   dynamic_cast<KALU2_SecureCtrl&>(*block.device).setInternalMemory(32 << 20);
-  EXPECT_EQ(block.access(0x32000000, "sp"), "p") << "large banks reach further";
+  EXPECT_EQ(block.access(0x32000000, "sp"), "p") << "larger memories extend further";
 }
 
-TEST(SecureControl, tellsTheProtectionControllers) {
+TEST(SecureControl, setsUpTheProtectionControllers) {
   SecureControlBench block({{"platform_type", "4"}, {"QLTPPCEXP_DIS1", "0xF0"}});
   ValueProbe nonSecure(block.port<kt::Port>("qltnsppcexp[1]")),
       privileges(block.port<kt::Port>("qltpppcexp[1]"));
@@ -96,7 +96,7 @@ TEST(SecureControl, tellsTheProtectionControllers) {
   block.set(SubsystemNonSecure, 0x0A4, 0x0303);
   EXPECT_EQ(privileges.value, 0x0003u);
   block.set(SubsystemSecure, 0x0A4, 0x030C);
-  EXPECT_EQ(privileges.value, 0x0303u) << "each world decides for its own";
+  EXPECT_EQ(privileges.value, 0x0303u) << "each world decides for its own peripherals";
   block.set(SubsystemSecure, 0x064, 0);
   EXPECT_EQ(privileges.value, 0x030Cu);
   block.set(SubsystemSecure, 0x070, 0xFF);
@@ -104,7 +104,7 @@ TEST(SecureControl, tellsTheProtectionControllers) {
   block.set(SubsystemSecure, 0x0D0, 1u << 18);
   EXPECT_FALSE(dma.isActive);
 
-  EXPECT_TRUE(block.banks[SubsystemSecure]->write8(0x070, 0)) << "narrow writes are answered, and ignored";
+  EXPECT_TRUE(block.banks[SubsystemSecure]->write8(0x070, 0)) << "narrow writes succeed, but are ignored";
   EXPECT_EQ(block.get(SubsystemSecure, 0x070), 7u);
   block.banks[SubsystemSecure]->setPrivileged(false);
   EXPECT_FALSE(block.banks[SubsystemSecure]->write32(0x070, 0));
@@ -146,7 +146,7 @@ TEST(SecureControl, tellsTheAttributionUnitWhatIsCallable) {
   block.start();
   EXPECT_EQ(words,
             (std::vector<uint64_t>{0x10000000, 0x1FFFFFFF, 0x101, 0, 0x30000000, 0x3FFFFFFF, 0x503, 0}))
-      << "the parameters hold from the first reset on";
+      << "the parameters apply from the first reset on";
   words.clear();
   block.set(SubsystemSecure, 0x14, 0);
   EXPECT_EQ(words, (std::vector<uint64_t>{0x30000000, 0x3FFFFFFF, 0x103, 0}));
@@ -176,7 +176,7 @@ TEST(SecureControl, boardSelectsPeripheralsAndSplitsItsMemories) {
   block.set(BoardSecure, 0x1000, 0x11);
   block.set(BoardSecure, 0x101C, 1u << 16);  // blocks of 256 bytes
   EXPECT_EQ(block.access(0x00001000, "np"), "p");
-  EXPECT_EQ(block.access(0x10001000, "sp"), "e") << "refused without a report";
+  EXPECT_EQ(block.access(0x10001000, "sp"), "e") << "refused, but not reported";
   EXPECT_EQ(block.access(0x10001100, "sp"), "p");
   EXPECT_EQ(block.get(BoardSecure, 0x1000), 0x15u);
   EXPECT_EQ(block.get(BoardSecure, 0x1010), 511u);

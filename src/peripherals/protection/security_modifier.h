@@ -1,10 +1,10 @@
-// Gives the accesses of a master that knows nothing of security the security that the system assigns to it.
+// Marks accesses as secure or non-secure for a master that can't do so itself.
 #pragma once
 
 #include "bus/interconnect/gate.h"
 #include "framework/ports.h"
 
-/// It relies on the label of an attribution labeller before it to know the security of the target.
+/// It needs an attribution labeller in front of it, whose label says whether the target is secure.
 class SecurityModifier final : public tq::Gate {
  public:
   static const kt::ComponentType& type();
@@ -16,7 +16,8 @@ class SecurityModifier final : public tq::Gate {
 
   kt::StateSignal irq;
   bool masterSecure_ = false;
-  // What happens when master and target differ: 0 blocks, 2 follows the target, all others the master.
+  // What happens if the security of master and target differ: 0 blocks the access, 2 uses the target's
+  // security, all other values use the master's.
   uint32_t behaviour_ns_to_s = 1;
   uint32_t behaviour_s_to_ns = 1;
 };

@@ -1,4 +1,4 @@
-// Fills the holes of an address map: reports what goes there, and answers or refuses it.
+// Fills the holes of an address map: reports accesses that go there, and answers or refuses them.
 #pragma once
 
 #include "bus/ports.h"

@@ -1,4 +1,4 @@
-// One signal that is asserted while any of sixteen is.
+// Combines sixteen signals into one, which is asserted while any of them is.
 #pragma once
 
 #include <array>

@@ -7,7 +7,7 @@ enum Processors { Both, First, Second };
 
 }  // namespace
 
-/// An input, and the line that it drives on the four kinds of platform.
+/// An input, and the line that it drives on each of the four kinds of platform.
 struct SignalRouter::Input {
   const char* name;
   uint8_t lines[4];

@@ -1,4 +1,4 @@
-// Brings the interrupt lines of all devices to the numbers that software expects on this kind of platform.
+// Connects the devices' interrupt lines to the numbers that software expects on this kind of platform.
 #pragma once
 
 #include <array>
@@ -6,7 +6,7 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// Lines are forwarded, not combined: of several devices on one line, the last change wins.
+/// Lines are forwarded, not combined: if several devices share a line, the last change wins.
 class SignalRouter final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();

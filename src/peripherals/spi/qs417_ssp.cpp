@@ -113,9 +113,9 @@ void QS417_SSP_KALU2::requestReceiveDma() {
   rx_dma_port.request(receivedCount_ < kFifoSize / 2 ? rx_dma_port.kBurst : rx_dma_port.kSingle);
 }
 
-// Software waits for an answer to everything that it sends, but a display has none: there always seems to be
-// one. Only the first look after one was taken finds none, or software that takes all of them would never
-// end.
+// Software waits for an answer to everything that it sends, but a display never answers. So the status
+// register always shows received data, except when software looks right after reading some: otherwise,
+// software that empties the receiver would never finish.
 uint32_t QS417_SSP_KALU2::status() {
   const bool hasAnswer = !std::exchange(answerTaken_, false) || receivedCount_;
   return kTransmitEmpty | kTransmitNotFull | (hasAnswer ? kReceiveNotEmpty : 0) |

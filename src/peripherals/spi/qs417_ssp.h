@@ -8,7 +8,7 @@
 #include "framework/ports.h"
 #include "peripherals/ports.h"
 
-/// What is written is sent at once, so the transmitter is always empty; what is received waits in a FIFO.
+/// Sends data as soon as it is written, so the transmitter is always empty. Received data waits in a FIFO.
 class QS417_SSP_KALU2 final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -37,11 +37,11 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
 
   std::array<uint16_t, kFifoSize> received_{};  // the oldest first
   uint32_t receivedCount_ = 0;
-  bool answerTaken_ = false;  // since software last sent something or looked for one
+  bool answerTaken_ = false;  // software has read data since it last wrote any or read the status
   uint32_t control0_ = 0, control1_ = 0;
   uint32_t prescaler_ = 0;
   uint32_t dmaControl_ = 0;
   uint32_t interruptMask_ = 0;
   bool overrun_ = false;
-  uint32_t driven_ = 0;  // the interrupts that the lines show
+  uint32_t driven_ = 0;  // the state of the interrupt lines
 };

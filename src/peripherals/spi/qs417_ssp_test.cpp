@@ -41,7 +41,7 @@ TEST_F(Ssp, SendsAtOnceAndKeepsWhatItReceives) {
   EXPECT_EQ(read(0x10), 0xFEu);
 }
 
-TEST_F(Ssp, InterruptsUntilItsReasonHasGone) {
+TEST_F(Ssp, InterruptsUntilTheCauseIsGone) {
   SignalProbe any(port<kt::Signal>("intr")), overrun(port<kt::Signal>("rorintr")),
       received(port<kt::Signal>("rxintr"));
   write(kMask, 5);
@@ -57,7 +57,7 @@ TEST_F(Ssp, InterruptsUntilItsReasonHasGone) {
   EXPECT_EQ(any.changes, "+-");
 }
 
-TEST_F(Ssp, ReportsAccessesBesideItsRegisters) {
+TEST_F(Ssp, ReportsAccessesToUnknownAddresses) {
   testing::internal::CaptureStdout();
   EXPECT_EQ(read(0x40), 0u);
   write(0x44, 1);

@@ -18,7 +18,7 @@ const kt::ComponentType& FPGA_SysCtrl::type() {
                 {"LCD_CS", &T::LCD_CS},
                 {"LCD_RESET", &T::LCD_RESET},
                 kt::ownPort<kt::TimerCallback>("CallBack100Hz")},
-      // 1000 Hz from the board's 25 MHz; every tenth tick counts.
+      // Divides the board's 25 MHz clock to 1000 Hz. The counter expires every ten ticks.
       .children = {{"clockdivider", kt::ClockDivider::type(), {{"mul", 100}, {"div", 2500000}}},
                    {"tqbusslave", tq::BusSlave::type()},
                    {"callBack100HzCounter", CounterModule::type()}},
@@ -55,7 +55,7 @@ void FPGA_SysCtrl::onInit() {
 }
 
 void FPGA_SysCtrl::onReset(int) {
-  if (!clock.currentTicks.isUnbound()) updateCycleCounter();  // which counts from now on
+  if (!clock.currentTicks.isUnbound()) updateCycleCounter();  // so that it counts from now on
   buttons_ = seconds_ = hundredths_ = cycles_ = prescale_ = prescaleCounter_ = 0;
   writeLeds(0);
   writeMisc(0);
@@ -93,7 +93,7 @@ void FPGA_SysCtrl::writePrescale(uint32_t value) {
 void FPGA_SysCtrl::updateCycleCounter() {
   constexpr uint64_t kLead = 24;
   uint64_t now = clock.currentTicks();
-  // Software that polls within one tick sees time pass all the same, up to a microsecond of it.
+  // Software that reads the counter several times within one tick still sees time pass, up to a microsecond.
   if (std::exchange(lastTicks_, now) == now && consumedCycles_ < now + kLead) now = consumedCycles_ + 1;
   if (now <= consumedCycles_) return;
   const uint64_t period = uint64_t{prescale_} + 1;

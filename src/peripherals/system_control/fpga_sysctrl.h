@@ -1,4 +1,4 @@
-// The board's FPGA registers: user LEDs and buttons, free-running counters, lines of the display.
+// The board's FPGA registers: user LEDs and buttons, free-running counters, control lines of the display.
 #pragma once
 
 #include "bus/register_bank.h"
@@ -45,7 +45,7 @@ class FPGA_SysCtrl final : public kt::WroughtComponent {
 
   uint32_t leds_ = 0;
   uint32_t buttons_ = 0;
-  bool hasPanel_ = false;  // somebody says which buttons are pressed
+  bool hasPanel_ = false;  // another component provides the state of the buttons
   uint32_t seconds_ = 0;
   uint32_t hundredths_ = 0;
   uint32_t cycles_ = 0;

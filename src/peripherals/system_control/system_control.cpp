@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kAuthentication[] = {"dbgen", "niden", "spiden", "spniden"};
 
-/// The inputs by their place in the reset syndrome.
+/// The inputs, with their bits in the reset syndrome.
 constexpr struct {
   uint32_t request;
   const char* port;
@@ -25,7 +25,7 @@ constexpr struct {
     {12, "cpu0_lockup_reset_request"},        {13, "cpu1_lockup_reset_request"},
     {14, "cpu2_lockup_reset_request"},        {15, "cpu3_lockup_reset_request"},
 };
-constexpr uint32_t kWarmRequests = 0x0FE0;  // all others reset from power-on
+constexpr uint32_t kWarmRequests = 0x0FE0;  // all others cause a power-on reset
 constexpr uint32_t kVectorTable = 0x10000000;
 
 uint32_t withBit(uint32_t word, uint32_t bit, bool on) { return on ? word | bit : word & ~bit; }
@@ -91,7 +91,7 @@ const kt::ComponentType& KESTR3_SystemControl::type() {
     }
     type.registers.push_back({0x120, "CPUWAIT", readsWrites(&Self::cpuWait_, &Self::writeCpuWait)});
     type.registers.push_back({0x1FC, "PWRCTRL", &Self::power_, "", {.writable = 3}});
-    // The power dependency matrix lives behind these; only its first and its last register can be written.
+    // These registers are in the power dependency matrix. Only the first and the last one can be written.
     for (uint32_t offset = 0x200; offset <= 0x24C; offset += 4) {
       kt::RegisterAccess access = kt::reads([offset](Self& self) { return self.readPowerMatrix(offset); });
       if (offset == 0x200 || offset == 0x24C) {
@@ -112,7 +112,7 @@ void KESTR3_SystemControl::onInit() { powerMatrix_.reset(busmaster_control.creat
 
 void KESTR3_SystemControl::onReset(int level) {
   if (level == 0) {
-    // A reset that was asked for here leaves its cause behind.
+    // A reset that was requested here keeps its cause in the syndrome.
     if (!std::exchange(coldRequested_, false)) syndrome_ = 1;
     mask_ = 0;
     retained_ = 0;
@@ -149,8 +149,8 @@ void KESTR3_SystemControl::setRequest(uint32_t bit, bool active) {
 }
 
 void KESTR3_SystemControl::evaluateResetRequests() {
-  // Each output resets the whole board, this component included, before its call returns. So the requests are
-  // looked at again after every change, until nothing changes.
+  // Each output resets the whole board, including this component, before its call returns. So the requests
+  // are checked again after every change, until nothing changes.
   for (;;) {
     const uint32_t active = requests_ & (~kMaskable | mask_);
     syndrome_ |= active;
@@ -177,7 +177,7 @@ void KESTR3_SystemControl::setVectorTable(uint32_t cpu, uint32_t address) {
   initsvtor[cpu].setValue(vectorTables_[cpu]);
 }
 
-/// Processors that software has moved go back. The others start where the user says.
+/// Only resets the tables that software has moved. The other processors start where the user says.
 void KESTR3_SystemControl::resetVectorTables() {
   for (uint32_t cpu = 0; cpu < kCpus; ++cpu) {
     if (vectorTables_[cpu] != kVectorTable) setVectorTable(cpu, kVectorTable);

@@ -17,7 +17,7 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
  private:
   static constexpr uint32_t kCpus = 4;
   static constexpr uint32_t kSoftwareRequest = 1 << 5;
-  static constexpr uint32_t kMaskable = 0xFF02;  // other requests always count
+  static constexpr uint32_t kMaskable = 0xFF02;  // other requests can't be masked
 
   void onBuilt() override;
   void onInit() override;
@@ -49,9 +49,9 @@ class KESTR3_SystemControl final : public kt::WroughtComponent {
   kt::Signal po_reset, warm_reset;
   std::unique_ptr<tq::TransactionGenerator> powerMatrix_;
 
-  uint32_t secureDebug_ = 0;  // two bits for each signal: enabled here, and whether its input decides instead
+  uint32_t secureDebug_ = 0;  // two bits per signal: whether it is on, and whether its input decides instead
   uint32_t authenticationInputs_ = 0;  // a bit for each signal that is set
-  uint32_t requests_ = 0;              // likewise, as in the reset syndrome
+  uint32_t requests_ = 0;              // a bit for each request, as in the reset syndrome
   bool coldActive_ = false;
   bool coldRequested_ = false;  // until the reset that follows
   bool warmActive_ = false;

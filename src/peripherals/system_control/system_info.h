@@ -1,4 +1,4 @@
-// Read-only registers that tell software what the subsystem is made of, and which processor it runs on.
+// Read-only registers that tell software what the subsystem consists of, and which processor it runs on.
 #pragma once
 
 #include "bus/register_bank.h"

@@ -44,6 +44,6 @@ const kt::ComponentType& TALAX_SysCtrl::type() {
 }
 
 void TALAX_SysCtrl::onReset(int) {
-  // The causes of resets stay until software clears them: it asks for them after the reset.
+  // The causes of resets stay until software clears them, since it reads them after the reset.
   memoryControl_ = powerControl_ = systemControl_ = externalMemory_ = 0;
 }

@@ -1,4 +1,4 @@
-// The board's switches for memory remapping, power management and lockup resets, and what caused a reset.
+// The board's switches for memory remapping, power management and lockup resets, and the causes of resets.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ class TALAX_SysCtrl final : public kt::WroughtComponent {
 
   void onReset(int level) override;
 
-  /// A register whose output is raised while it isn't 0.
+  /// A register with an output that is raised while the register isn't 0.
   template <uint32_t TALAX_SysCtrl::*value, kt::Signal TALAX_SysCtrl::*output>
   static kt::RegisterAccess controlRegister();
   template <ResetCause cause>

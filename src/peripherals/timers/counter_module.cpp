@@ -57,7 +57,7 @@ void CounterModule::restart() {
   }
 }
 
-/// The part of the ticks that the clock timer can count at once; the rest stays pending.
+/// Returns the number of ticks that the clock timer can count at once. The rest stays pending.
 uint32_t CounterModule::run(uint64_t ticks) {
   const uint64_t now = std::min<uint64_t>(ticks, 0xFFFFFFFF);
   pendingTicks_ = ticks - now;
@@ -74,7 +74,7 @@ uint32_t CounterModule::expired() {
 }
 
 uint32_t CounterModule::value() {
-  const uint64_t counting = timer.remaining();  // time may pass meanwhile, and pending ticks with it
+  const uint64_t counting = timer.remaining();  // time may pass here, which changes pendingTicks_
   return static_cast<uint32_t>((pendingTicks_ + counting) >> prescaleShift());
 }
 

@@ -1,4 +1,4 @@
-// One counter of the kit's timers: it runs down from a load value, raises an interrupt and goes on.
+// A counter of the kit's timers: it counts down from a load value and interrupts, once or repeatedly.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +6,8 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// A part of a timer, which puts registers before it. Nothing counts tick by tick: the value is worked out
-/// from the time that is left.
+/// A part of a timer, which provides the registers. It doesn't count tick by tick: the value is computed from
+/// the time that is left.
 class CounterModule final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -15,20 +15,20 @@ class CounterModule final : public kt::WroughtComponent {
 
   // The control word.
   static constexpr uint32_t kOneShot = 1 << 0;
-  static constexpr uint32_t k32Bits = 1 << 1;  // or 16
+  static constexpr uint32_t k32Bits = 1 << 1;  // otherwise 16
   static constexpr uint32_t kPrescale = 3 << 2;
   static constexpr uint32_t kInterruptEnable = 1 << 5;
-  static constexpr uint32_t kPeriodic = 1 << 6;  // or free-running
+  static constexpr uint32_t kPeriodic = 1 << 6;  // otherwise free-running
   static constexpr uint32_t kEnable = 1 << 7;
 
   uint32_t control() const { return control_; }
-  /// Starts over from the load value, whatever has changed.
+  /// Always starts again from the load value, even if nothing has changed.
   void writeControl(uint32_t value);
-  /// Changes single bits and leaves the count as it is; call `restart` where it should start over.
+  /// Changes single bits without affecting the count. Call `restart` to start again from the load value.
   void setControl(uint32_t bits, bool on) { control_ = on ? control_ | bits : control_ & ~bits; }
   uint32_t load() const { return load_; }
   void setLoad(uint32_t value);
-  /// For the next time that the counter loads itself.
+  /// Changes the load value without restarting: it takes effect at the next reload.
   void setBackgroundLoad(uint32_t value) { load_ = value; }
   void restart();
   uint32_t value();
@@ -48,6 +48,6 @@ class CounterModule final : public kt::WroughtComponent {
   uint32_t control_ = kInterruptEnable;
   uint32_t load_ = 0;
   bool rawInterrupt_ = false;
-  uint64_t pendingTicks_ = kIdle;  // beyond those that the clock timer counts now
+  uint64_t pendingTicks_ = kIdle;  // in addition to those that the clock timer counts now
   static constexpr uint64_t kIdle = 0xFFFFFFFF;
 };

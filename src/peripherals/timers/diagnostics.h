@@ -1,19 +1,19 @@
-// What timers and their counter tell of their doings, as far as the user asks for it.
+// Diagnostic messages of the timers and their counter.
 #pragma once
 
 #include <cstdint>
 
 #include "framework/component.h"
 
-/// Writes to standard output what a component's parameter "diagnostics" lets through: each text comes with
-/// the lowest level at which it shows.
+/// Prints messages up to the level that the component's parameter "diagnostics" sets. `from` is the lowest
+/// level at which a message appears.
 class Diagnostics {
  public:
   explicit Diagnostics(const kt::Component& component) : component_(component) {}
 
-  /// Starts with the component's path.
+  /// Prints the component's path and the text.
   [[gnu::format(printf, 3, 4)]] void say(uint32_t from, const char* format, ...) const;
-  /// Goes on in the same line, or stands alone.
+  /// Prints only the text, for example to continue a line.
   [[gnu::format(printf, 3, 4)]] void add(uint32_t from, const char* format, ...) const;
 
   uint32_t level = 0;

@@ -75,7 +75,7 @@ struct T::FrameRegister {
   uint32_t offset;
   Gate gate;
   uint64_t (*read)(T&, uint32_t frame);
-  /// Null for an address that only reads know.
+  /// Null if the address only exists for reads.
   void (*write)(T&, uint32_t frame, uint64_t value, bool isWhole) = nullptr;
   const char* readOnlyName = nullptr;  // a write is reported under this name
 };
@@ -117,7 +117,7 @@ const T::FrameRegister T::kFrameRegisters[] = {
      [](T& t, uint32_t frame, uint64_t value, bool) {
        t.writeTimerControl(frame, static_cast<uint32_t>(value));
      }},
-    // A virtual timer would stand here.
+    // The registers of a virtual timer, which doesn't exist here.
     {0x030, Always, [](T&, uint32_t) { return uint64_t{0}; }},
     {0x038, Always, [](T&, uint32_t) { return uint64_t{0}; }},
     {0x03C, Always, [](T&, uint32_t) { return uint64_t{0}; }},
@@ -344,7 +344,7 @@ void T::compareChanged(uint32_t frame, uint64_t value) {
   f.isSet = true;
   f.reached = false;
   setInterrupt(frame, false);
-  cntvalueb.requestSignalUpdate(value);  // which may call back at once
+  cntvalueb.requestSignalUpdate(value);  // this may call back at once
 }
 
 void T::writeTimerControl(uint32_t frame, uint32_t value) {
@@ -360,7 +360,7 @@ void T::writeTimerControl(uint32_t frame, uint32_t value) {
     setInterrupt(frame, true);
     diagnostics_.say(1, "CNTBase%u IRQ set: imask cleared and uncovered it\n", frame);
   }
-  // The counter may have passed the compare value since it was written, when nobody listened.
+  // The counter may have passed the compare value while the timer was off.
   if (f.enabled && f.isSet) cntvalueb.requestSignalUpdate(f.due());
 }
 

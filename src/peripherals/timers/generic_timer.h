@@ -1,5 +1,4 @@
-// Up to eight timers on the system counter, each with pages of its own, and a page that says who may use
-// them.
+// Up to eight timers that use the system counter, with register pages for each and one that controls access.
 #pragma once
 
 #include <array>
@@ -12,8 +11,7 @@
 #include "peripherals/ports.h"
 #include "peripherals/timers/diagnostics.h"
 
-/// A frame raises its interrupt when the counter reaches its compare value. Its second page shows the same
-/// registers as far as the frame's own access register lets unprivileged software see them.
+/// Each timer is a "frame". It raises its interrupt when the counter reaches its compare value.
 class MemoryMappedGenericTimer final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -23,7 +21,8 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   static constexpr uint32_t kFrames = 8;
   static constexpr uint32_t kPage = 0x1000;
 
-  /// A frame is shown twice: with all its registers, and with those that it grants to unprivileged software.
+  /// A frame has two pages: one with all its registers, and one with those that its own access register
+  /// grants to unprivileged software.
   struct View {
     uint32_t frame;
     bool isRestricted;
@@ -43,7 +42,7 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
     bool masked = false;
     bool reached = false;
     bool interrupts = false;
-    uint64_t nextCompare = 0;  // when it sets itself anew
+    uint64_t nextCompare = 0;  // the compare value in auto-increment mode
     uint32_t reload = 0;
     bool reloads = false;
   };

@@ -73,7 +73,7 @@ struct Clockwork : DeviceBench {
   SignalProbe irq{port<kt::Signal>("irq")}, reset{port<kt::Signal>("reset")};
 };
 
-TEST(GenericTimer, FiresAtItsCompareValueAndSetsItselfAnew) {
+TEST(GenericTimer, FiresAtItsCompareValueAndReloads) {
   Clockwork board;
   board.write(kTimer + 0x28, 1000);
   board.write(kTimer + 0x2C, 1);
@@ -93,7 +93,7 @@ TEST(GenericTimer, FiresAtItsCompareValueAndSetsItselfAnew) {
   const uint32_t next = board.read(kTimer + 0x40);
   board.write(kTimer + 0x20, 777);
   EXPECT_EQ(board.read(kTimer + 0x20), 777u);
-  EXPECT_EQ(board.read(kTimer + 0x40), next) << "only its own control sets it";
+  EXPECT_EQ(board.read(kTimer + 0x40), next) << "only its own control register changes it";
   board.advance(301);
   EXPECT_TRUE(board.irq.isActive);
   board.write(kTimer + 0x4C, 1);
@@ -102,18 +102,18 @@ TEST(GenericTimer, FiresAtItsCompareValueAndSetsItselfAnew) {
   board.write(kUnconnected + 0x28, 1);
   board.write(kUnconnected + 0x2C, 1);
   board.advance(10);
-  EXPECT_EQ(board.read(kUnconnected + 0x2C), 1u) << "nobody would hear its interrupt";
+  EXPECT_EQ(board.read(kUnconnected + 0x2C), 1u) << "its interrupt isn't connected";
 }
 
-TEST(GenericTimer, AnswersByWidthWorldAndAddress) {
+TEST(GenericTimer, ChecksWidthSecurityAndAddress) {
   Clockwork board({{"timer.bypass_ctlbase", "false"}});
   uint8_t byte = 0;
   board.write(kTimerControl, 0x12345678);
   EXPECT_TRUE(board.bus->read8(kTimerControl + 1, byte));
-  EXPECT_EQ(byte, 0x78) << "the lowest bits, wherever the read aims";
+  EXPECT_EQ(byte, 0x78) << "the lowest bits, whatever the address";
   EXPECT_FALSE(board.bus->write8(kTimer + 0x2C, 1));
   board.bus->setNonSecure(true);
-  EXPECT_TRUE(board.bus->write8(kTimer + 0x2C, 1)) << "a closed frame takes everything";
+  EXPECT_TRUE(board.bus->write8(kTimer + 0x2C, 1)) << "a closed frame accepts all writes";
   EXPECT_EQ(board.read(kTimer + 0xFE0), 0u);
   board.write(kTimerControl, 1);
   board.bus->setNonSecure(false);
@@ -150,7 +150,7 @@ TEST(GenericWatchdog, WarnsThenResetsAndReportsMisuse) {
   EXPECT_TRUE(board.bus->write8(kWatchdog, 0));
   EXPECT_EQ(board.read(kWatchdog + 4), 0u);
   board.bus->setNonSecure(false);
-  EXPECT_EQ(board.messages, "") << "hidden from the other world, whatever it does";
+  EXPECT_EQ(board.messages, "") << "non-secure accesses are ignored silently";
   EXPECT_EQ(board.read(kWatchdog + 4), 0u);
   board.write(kWatchdog + 4, 0);
   board.write(kRefresh + 4, 0);
@@ -159,7 +159,7 @@ TEST(GenericWatchdog, WarnsThenResetsAndReportsMisuse) {
             "watchdog: Refresh Frame access(write) error: invalid address 0x4\n");
 }
 
-TEST(GenericWatchdog, LeavesNoTrailOfCallsBehindItsRefreshes) {
+TEST(GenericWatchdog, NeedsNoCallForEveryRefresh) {
   Clockwork board;
   int calls = 0;
   kt::CounterInterface other;
@@ -178,7 +178,7 @@ TEST(GenericWatchdog, LeavesNoTrailOfCallsBehindItsRefreshes) {
   EXPECT_EQ(board.read(kWatchdog), 3u);
 }
 
-TEST(SystemCounter, GoesOnFromWhereSoftwarePutsIt) {
+TEST(SystemCounter, ContinuesFromTheCountThatSoftwareSets) {
   Clockwork board;
   board.advance(1000);
   EXPECT_EQ(board.read(kReadFrame), 1000u);
@@ -198,7 +198,7 @@ TEST(SystemCounter, GoesOnFromWhereSoftwarePutsIt) {
   board.write(kControl + 0x10, 2 << 24);
   board.write(kControl, 1 | 1 << 2);
   board.advance(100);
-  EXPECT_EQ(board.read64(kControl + 0x08), 0x30C9) << "only what passes now counts twice";
+  EXPECT_EQ(board.read64(kControl + 0x08), 0x30C9) << "only time from now on counts twice";
 }
 
 TEST(SystemCounter, CallsTimersAtTheirCountWhateverItsScale) {
@@ -229,7 +229,7 @@ TEST(SystemCounter, FollowsTheHostsClock) {
   board.write(kTimer + 0x28, 2'000'000);  // 20 ms
   board.write(kTimer + 0x2C, 1);
   const auto isDue = [&] {
-    board.advance(0);  // while the simulation stands still, nothing expires
+    board.advance(0);  // timers only expire while the simulation runs
     return board.irq.isActive;
   };
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(isDue, start + std::chrono::seconds(20)));
@@ -240,7 +240,7 @@ TEST(SystemCounter, FollowsTheHostsClock) {
               std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e8, 1e7);
 }
 
-TEST(SystemCounter, CallsForSignalsAndForEventsApart) {
+TEST(SystemCounter, CallsForSignalsAndForEventsSeparately) {
   DeviceBench counter(MemoryMappedCounterModule::type(), {{"non_arch_start_at_default", "true"}},
                       "tqbus_control_s");
   kt::CounterInterface user;
@@ -263,7 +263,7 @@ TEST(SystemCounter, CallsForSignalsAndForEventsApart) {
     EXPECT_EQ(calls, expected) << user.getCounterValue();
   }
   user.requestEventUpdate(5);
-  EXPECT_EQ(calls, "eseee") << "at once for a count that has passed";
+  EXPECT_EQ(calls, "eseee") << "called at once for a count that has passed";
 }
 
 cp::Checkpoint& checkpointOf(Clockwork& board) {
@@ -272,7 +272,7 @@ cp::Checkpoint& checkpointOf(Clockwork& board) {
   return *eslapi::obtain<cp::Checkpoint>(views.at("device.counter"));
 }
 
-TEST(SystemCounter, GoesOnFromACheckpointByEitherClock) {
+TEST(SystemCounter, ContinuesFromACheckpointWithEitherClock) {
   const kt::TestFolder folder;
   const cp::Files files{folder.path.string(), "counter"};
   const kt::Params clocks[] = {{}, {{"counter.use_real_time", "true"}}};
@@ -335,10 +335,10 @@ TEST(SystemCounter, CallsEverybodyInTimeWhateverHappensToIt) {
         reset.drive(true);
         break;
       case 2: {
-        board.advance(2);  // what the counter has jumped over is due
+        board.advance(2);  // lets everything expire that the counter has jumped over
         const uint32_t left = board.read(kTimer + 0x28), leftToWarning = untilWarning();
         EXPECT_EQ(below(2) ? checkpointOf(board).save(files) : checkpointOf(board).restore(files), "");
-        EXPECT_EQ(board.read(kTimer + 0x28), left) << "nobody waits longer for it";
+        EXPECT_EQ(board.read(kTimer + 0x28), left) << "a checkpoint doesn't change the time that is left";
         EXPECT_EQ(untilWarning(), leftToWarning);
         break;
       }

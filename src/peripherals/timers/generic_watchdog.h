@@ -1,4 +1,4 @@
-// A watchdog in two stages: the first warns, the second is meant to reset.
+// A watchdog with two stages: the first one warns, the second one requests a reset.
 #pragma once
 
 #include "bus/register_bank.h"
@@ -6,15 +6,15 @@
 #include "framework/ports.h"
 #include "peripherals/ports.h"
 
-/// Software refreshes it before the system counter has moved on by the offset. A page for refreshing and
-/// another for control let the two be in different hands.
+/// Software must refresh it before the system counter has advanced by the offset. Refreshing and control have
+/// separate pages, so that different programs can have access to them.
 class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
   using WroughtComponent::WroughtComponent;
 
  private:
-  static constexpr uint32_t kRefreshFrame = 0x1000;  // where its registers stand in the table
+  static constexpr uint32_t kRefreshFrame = 0x1000;  // where its registers start in the table
   enum Status : uint32_t { Enabled = 1 << 0, Warned = 1 << 1, Expired = 1 << 2 };
 
   void onInit() override;
@@ -54,7 +54,7 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   kt::Signal WS0, WS1;
   kt::CounterInterface cntvalueb;
 
-  bool isSecureOnly_ = true;  // shows and gives nothing to the other world
+  bool isSecureOnly_ = true;  // non-secure accesses read zero and have no effect
   uint32_t status_ = 0;
   uint32_t offset_ = 0;
   uint64_t compare_ = 0;

@@ -47,17 +47,17 @@ void RealtimeClockTimer::onTerminate() {
 void RealtimeClockTimer::setFrequency(uint64_t hertz) {
   const uint64_t left = remaining();
   frequency_ = hertz;
-  if (isSet_) set(left);  // the ticks that are left take as long as the new frequency says
+  if (isSet_) set(left);  // the remaining ticks continue at the new frequency
 }
 
 void RealtimeClockTimer::set(uint64_t ticks) {
   if (!frequency_) frequency_ = kDefaultFrequency;
-  if (std::exchange(judged_, frequency_) != frequency_ && kSecond % frequency_)
+  if (std::exchange(checkedFrequency_, frequency_) != frequency_ && kSecond % frequency_)
     printMessage(kt::MessageLevel::Warning, "accuracy problem - frequency should be a divisor of 10^9");
   ticks_ = ticks;
   start_ = Clock::now();
   isSet_ = true;
-  // Rounded up, so that no tick is missing when the time has come.
+  // Rounded up, so that all ticks have passed when the timer expires.
   const uint64_t length = scale(ticks, kSecond, frequency_);
   setDeadline(start_ + nanoseconds(std::min(length, kLongest) + 1));
   if (!thread_.joinable()) thread_ = std::thread([this] { waitForDeadlines(); });
@@ -79,7 +79,7 @@ void RealtimeClockTimer::setDeadline(std::optional<Clock::time_point> deadline) 
   {
     const std::lock_guard lock(mutex_);
     deadline_ = deadline;
-    waitsFor_ = ++setting_;
+    deadlineNumber_ = ++countNumber_;
   }
   changed_.notify_one();
 }
@@ -87,7 +87,7 @@ void RealtimeClockTimer::setDeadline(std::optional<Clock::time_point> deadline) 
 void RealtimeClockTimer::expired() {
   {
     const std::lock_guard lock(mutex_);
-    if (!isSet_ || hasEnded_ != setting_) return;
+    if (!isSet_ || endedNumber_ != countNumber_) return;
   }
   isSet_ = false;
   if (const uint64_t next = timer_callback.signal()) set(next);
@@ -106,7 +106,7 @@ void RealtimeClockTimer::waitForDeadlines() {
       changed_.wait_until(lock, std::min(*deadline_, now + std::chrono::hours(1)));
     } else {
       deadline_.reset();
-      hasEnded_ = waitsFor_;
+      endedNumber_ = deadlineNumber_;
       lock.unlock();
       wake_.raise();
       lock.lock();

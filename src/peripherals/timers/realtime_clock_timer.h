@@ -1,5 +1,4 @@
-// A timer on the host's clock: it takes the place of a clock timer where simulated time is to follow the real
-// one.
+// A timer that uses the host's clock. It replaces a clock timer if the system counter is to follow real time.
 #pragma once
 
 #include <chrono>
@@ -14,8 +13,8 @@
 #include "framework/tasks.h"
 #include "time/scheduler_access.h"
 
-/// Counts ticks of a frequency that its owner sets. A thread of the host waits for the end of the count; the
-/// owner hears of it on the simulation thread.
+/// Counts ticks of a frequency that its owner sets. A host thread waits for the end of the count; the owner
+/// is then called on the simulation thread.
 class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
@@ -39,22 +38,22 @@ class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
 
   kt::TimerCallback64 timer_callback;
 
-  // Whole ticks since a point in time: nothing is lost, however long the count.
-  uint64_t frequency_ = 0;  // in hertz
-  uint64_t judged_ = 0;     // the last one that was found fit, or that users were warned of
+  // The count is computed from its start, so that no rounding errors add up.
+  uint64_t frequency_ = 0;         // in hertz
+  uint64_t checkedFrequency_ = 0;  // the last one that was checked for accuracy
   uint64_t ticks_ = 0;
   Clock::time_point start_;
   bool isSet_ = false;
-  uint64_t setting_ = 0;  // numbers them: the end of an earlier one doesn't count
+  uint64_t countNumber_ = 0;  // of the current count: the end of an earlier one is ignored
 
   std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
   std::optional<Clock::time_point> deadline_;
-  uint64_t waitsFor_ = 0;  // the setting that has the deadline
-  uint64_t hasEnded_ = 0;  // the last one that was over
+  uint64_t deadlineNumber_ = 0;  // of the count that the deadline belongs to
+  uint64_t endedNumber_ = 0;     // of the last count that has ended
   bool quits_ = false;
 
-  // While a debugger holds the simulation, nothing expires in it.
+  // Expires in simulated time, so nothing happens while a debugger has stopped the simulation.
   const std::unique_ptr<kt::v1_scheduler::Timer> whenRunning_ =
       scheduler_.createTimer(getName(), [this]() -> uint64_t {
         expired();

@@ -154,7 +154,7 @@ void T::serialize(cp::SerializationInterface& state) {
     state.field(name, counts, {});
     wakeUp.count = counts.empty() ? kFull : std::ranges::min(counts);
   };
-  // The count itself, too: who restores it may choose the other clock, whose timers have no state here.
+  // The count is saved, too: whoever restores it may use the other clock, whose timers have no state here.
   const uint64_t before = count();
   uint64_t now = before;
   state.object("registers", [&] {
@@ -179,7 +179,7 @@ void T::serialize(cp::SerializationInterface& state) {
   if (state.isSaving()) return;
   stoppedAt_ = now;
   writeFrequency(frequency_);
-  if (use_real_time) {  // its timers have no state here and still count for what was before
+  if (use_real_time) {  // its timers have no state here, and are still set for the old count
     overflowTimer_.cancel();
     signal_.timer.cancel();
     event_.timer.cancel();
@@ -219,13 +219,13 @@ void T::writeControl(uint32_t value) {
   if (!has_counter_scaling) value &= ~Scale;
   if (value & Scale && isRunning()) unknownBehaviour_.fire("changing CNTCR.SCEN while CNTCR.EN is set");
   const uint32_t scale = value & Scale ? scale_ : kUnscaled;
-  const bool runs = value & Enable, goesOn = runs && isRunning() && scale == activeScale_;
+  const bool runs = value & Enable, keepsRunning = runs && isRunning() && scale == activeScale_;
   if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(runs);
-  if (!goesOn) stop();  // what has passed keeps the scale that it was counted with
+  if (!keepsRunning) stop();  // the old scale applies until now
   control_ = value;
   status_ |= value & 1 << 8;
   activeScale_ = scale;
-  if (runs && !goesOn) start();
+  if (runs && !keepsRunning) start();
 }
 
 T::Status T::writeCount(uint64_t value) {
@@ -314,7 +314,7 @@ uint64_t T::expired(WakeUp& wakeUp) {
   if (wakeUp.count == kFull) return 0;
   atLeast_ = std::max(atLeast_, std::exchange(wakeUp.count, kFull));
   call(wakeUp);
-  return 0;  // those who were called have asked for the next call
+  return 0;  // whoever was called has requested the next call
 }
 
 void T::call(const WakeUp& wakeUp) {

@@ -11,8 +11,8 @@
 #include "peripherals/ports.h"
 #include "peripherals/timers/diagnostics.h"
 
-/// The count isn't kept but worked out from a timer that runs out when the count does. Whoever is connected
-/// asks for a call at a certain count. The timers count simulated time or, if the user prefers, the host's.
+/// The count isn't stored, but computed from a timer that expires when the count overflows. Connected
+/// components request a call at a certain count. The timers follow simulated time or the host's clock.
 class MemoryMappedCounterModule final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -20,12 +20,12 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
 
  private:
   using Status = eslapi::KUMOReturn_t;
-  static constexpr uint32_t kReadFrame = 0x1000;  // where its registers stand in the table
+  static constexpr uint32_t kReadFrame = 0x1000;  // where its registers start in the table
   static constexpr uint64_t kFull = ~uint64_t{0};
   static constexpr uint32_t kUnscaled = 1 << 24;
   enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2 };
 
-  /// The next count at which somebody who is connected wants a call, and the timer for it.
+  /// The next count at which a connected component wants to be called, and the timer for it.
   struct WakeUp {
     kt::SlaveConnector<void()> kt::CounterInterface::*call;
     kt::TimerControl64 timer = {};
@@ -89,9 +89,9 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   uint32_t frequency_ = 0;
   uint32_t scale_ = 0;
   uint32_t activeScale_ = kUnscaled;
-  uint64_t scaledFrom_ = 0;  // the count when the scale came into force
+  uint64_t scaledFrom_ = 0;  // the count when the scale took effect
   uint64_t stoppedAt_ = 0;
-  uint64_t atLeast_ = 0;  // a timer that was woken never sees a count before its own
+  uint64_t atLeast_ = 0;  // the lowest count to show: whoever is called must see the requested count
   WakeUp signal_{&kt::CounterInterface::signalUpdate};
   WakeUp event_{&kt::CounterInterface::eventUpdate};
 

@@ -44,7 +44,7 @@ TEST(Timers, TheDualOneHasPrescaleOneShotAndFreeRun) {
   bench.advance(1000);
   EXPECT_EQ(bench.read(0x24), 0u);
   EXPECT_EQ(bench.read(0x34), 1u);
-  EXPECT_EQ(bench.read(0x10), 0u) << "the first one is its own";
+  EXPECT_EQ(bench.read(0x10), 0u) << "the first one is independent";
   bench.write(0x2C, 0);
   EXPECT_EQ(bench.read(0x30), 0u);
 

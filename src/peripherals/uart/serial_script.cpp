@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::string_view kCommand = "WaitForPrompt";
-constexpr size_t kLongestCommandLine = 498;  // what comes after it is typed
+constexpr size_t kLongestCommandLine = 498;  // the rest of a longer line is typed
 
 std::string_view withoutLeadingBlanks(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(kt::kWhiteSpace), text.size()));
@@ -27,7 +27,7 @@ bool SerialScript::open(const std::string& path, std::string escapeSequence) {
   if (isActive() && !canStartAgain_ && path == path_) return true;
   close();
   kt::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file && path == "/dev/stdin")  // a socket, or the terminal of somebody who has become another user
+  if (!file && path == "/dev/stdin")  // a socket, or a terminal that belongs to another user
     file = kt::FileDescriptor(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0));
   struct stat kind;
   if (!file || fstat(file.get(), &kind) != 0 || S_ISDIR(kind.st_mode)) return false;
@@ -35,7 +35,7 @@ bool SerialScript::open(const std::string& path, std::string escapeSequence) {
   escapeSequence_ = std::move(escapeSequence);
   canStartAgain_ = S_ISREG(kind.st_mode);
   file_ = std::move(file);
-  // Some editors begin with a mark, which would hide a command.
+  // Some editors start files with a byte order mark, which would hide a command.
   const std::string marked = "\xEF\xBB\xBF" + escapeSequence_;
   std::string start(marked.size(), '\0');
   if (pread(file_.get(), start.data(), start.size(), 0) > 0 && start == marked)
@@ -43,7 +43,7 @@ bool SerialScript::open(const std::string& path, std::string escapeSequence) {
   return true;
 }
 
-/// Whether the next character, or the next line if that may be a command, isn't there yet.
+/// Whether more of the file is needed: for the next character, or to complete a line that may be a command.
 bool SerialScript::needsMore() const {
   if (!file_) return false;
   const std::string_view line = std::string_view(text_).substr(next_, kLongestCommandLine);
@@ -53,7 +53,7 @@ bool SerialScript::needsMore() const {
   return line.starts_with(escapeSequence_) || escapeSequence_.starts_with(line);
 }
 
-/// Takes what the file has now, or its end; false when it has nothing.
+/// Reads what the file has now, and closes it at its end. Returns false if there is nothing yet.
 bool SerialScript::readMore() {
   pollfd state{.fd = file_.get(), .events = POLLIN, .revents = 0};
   if (::poll(&state, 1, 0) <= 0) return false;
@@ -69,7 +69,7 @@ bool SerialScript::readMore() {
   return true;
 }
 
-/// Whether the next character can be typed. If a command comes first, it is taken.
+/// Whether the next character can be typed. Carries out a command that comes before it.
 bool SerialScript::hasNext() {
   if (awaitsPrompt_) return false;
   while (true) {
@@ -90,7 +90,7 @@ std::optional<uint8_t> SerialScript::read() {
 }
 
 void SerialScript::watch(uint8_t printed) {
-  if (atLineStart_) hasNext();  // a target may print the prompt before it looks for input
+  if (atLineStart_) hasNext();  // a target may print the prompt before it reads input
   if (awaitsPrompt_ && promptWatch_.completes(prompt_, printed)) awaitsPrompt_ = false;
 }
 

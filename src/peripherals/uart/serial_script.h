@@ -8,22 +8,22 @@
 #include "framework/file_descriptor.h"
 #include "peripherals/uart/text_watch.h"
 
-/// The file is typed as it stands. A line "##WaitForPrompt login: " isn't typed: the script goes on with the
-/// next line as soon as the target has printed "login: ". The "##" can be any other text.
+/// The file is typed unchanged, except for lines such as "##WaitForPrompt login: ". They make the script wait
+/// until the target has printed "login: ". The "##" can be any other text.
 ///
-/// The file is read as the target takes it, so it may be a pipe or a terminal that somebody types into: what
-/// hasn't come yet is waited for in simulated time.
+/// The file is only read as fast as the target takes it, so it may be a pipe, or a terminal that somebody
+/// types into. Simulated time passes while the script waits for more.
 class SerialScript {
  public:
-  /// Starts at the beginning of the file; false when it can't be read. A pipe, which can't start again, goes
-  /// on.
+  /// Starts at the beginning of the file. Returns false if it can't be read. A pipe can't start again: if it
+  /// is open already, the script continues.
   bool open(const std::string& path, std::string escapeSequence);
   void close() { *this = {}; }
-  /// Whether there is more to come. If not, the serial line is free for others.
+  /// Whether there may be more to type. If not, the target gets its input from the serial line.
   bool isActive() const { return file_ || awaitsPrompt_ || next_ < text_.size(); }
-  /// The next character; nothing while the script waits.
+  /// Returns the next character, or nothing while the script waits.
   std::optional<uint8_t> read();
-  /// Each character that the target prints.
+  /// Must be called with each character that the target prints.
   void watch(uint8_t printed);
 
  private:
@@ -32,7 +32,7 @@ class SerialScript {
   bool hasNext();
   bool takeCommand();
 
-  kt::FileDescriptor file_;  // until its end
+  kt::FileDescriptor file_;  // closed at its end
   std::string path_;
   bool canStartAgain_ = true;
   std::string text_;  // the part that is being typed

@@ -12,8 +12,7 @@
 
 namespace {
 
-/// What the script types, with the target's output between the pieces: each output is printed once the script
-/// has fallen silent.
+/// Returns what the script types, and the outputs in brackets. Each is printed when the script stops typing.
 std::string dialogue(const std::string& script, const std::vector<std::string>& outputs = {},
                      const std::string& escapeSequence = "##") {
   const kt::TestFolder folder;
@@ -75,7 +74,7 @@ TEST(SerialScript, typesWhatComesThroughAPipe) {
   std::ofstream writer(path);
   auto send = [&](const char* text) { writer << text << std::flush; };
   send("a#\n#");
-  EXPECT_EQ(type(), "a#\n") << "a command may begin here";
+  EXPECT_EQ(type(), "a#\n") << "this may be the start of a command";
   send("#WaitForPro");
   EXPECT_EQ(type(), "");
   send("mpt $\n");
@@ -83,7 +82,7 @@ TEST(SerialScript, typesWhatComesThroughAPipe) {
   typist.watch('$');
   EXPECT_EQ(type(), "");
   send("\n  b");
-  EXPECT_TRUE(typist.open(path, "##")) << "after a reset it goes on";
+  EXPECT_TRUE(typist.open(path, "##")) << "it continues after a reset";
   EXPECT_EQ(type(), "b");
   writer.close();
   EXPECT_EQ(type(), "");

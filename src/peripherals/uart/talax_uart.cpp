@@ -14,7 +14,7 @@
 namespace {
 
 constexpr uint32_t kTicksPerCharacter = 10;
-constexpr uint32_t kPause = 100;  // in which the output becomes visible: somebody may wait for a prompt
+constexpr uint32_t kPause = 100;  // character times until output is flushed: somebody may wait for a prompt
 constexpr uint8_t kEndOfTransmission = 4;
 
 // The control register.
@@ -70,7 +70,7 @@ const kt::ComponentType& TALAX_UART::type() {
 }
 
 void TALAX_UART::onBuilt() {
-  // Whoever stops the simulation wants to see what has been printed so far.
+  // When users stop the simulation, they want to see what has been printed so far.
   control().idle.addBinding([this] {
     if (outFile_) std::fflush(outFile_.get());
   });
@@ -85,7 +85,7 @@ void TALAX_UART::onReset(int) {
   openFiles();
 }
 
-/// The last character still leaves: the program has no more time to wait for it.
+/// Sends the last character: the program has no time left to wait for it.
 void TALAX_UART::onDisconnect() {
   if (transmitFull_ && timer.isSet()) transmit();
   timer.cancel();
@@ -125,13 +125,13 @@ void TALAX_UART::writeState(uint8_t value) {
 void TALAX_UART::writeControl(uint8_t value) {
   const bool toldOfInput = isEnabled(Received);
   control_ = value;
-  // What came before holds the rest back, so software must hear of it.
+  // A character that has already come holds up all others, so software must be told about it.
   if (receiveFull_ && !toldOfInput) raise(Received);
   if (control_ & (kTransmitEnable | kReceiveEnable)) {
     startTimer();
   } else {
     timer.cancel();
-    if (outFile_) std::fflush(outFile_.get());  // no character time will
+    if (outFile_) std::fflush(outFile_.get());  // the timer, which would do this, is off
   }
 }
 
@@ -146,7 +146,7 @@ void TALAX_UART::startTimer() {
   if (!timer.isSet()) {
     timer.set(kTicksPerCharacter);
   } else if (const uint32_t left = timer.remaining(); left > kTicksPerCharacter) {
-    timer.set((left - 1) % kTicksPerCharacter + 1);  // the end of the character time that is passing
+    timer.set((left - 1) % kTicksPerCharacter + 1);  // until the current character time ends
   }
 }
 
@@ -169,7 +169,7 @@ void TALAX_UART::raise(Interrupt interrupt) {
 }
 
 void TALAX_UART::clearInterrupts(uint8_t value) {
-  // Software may read a character and then clear its interrupt, when the next one has come already.
+  // Software may clear a character's interrupt late. If the next one has already come, its interrupt stays.
   if (receiveFull_ && value >> Received & 1 && std::exchange(receivedNext_, false)) value &= ~(1 << Received);
   interrupts_ &= ~value;
   for (const Interrupt interrupt : {ReceiveOverrun, TransmitOverrun, Received, Transmitted}) {
@@ -179,8 +179,8 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 
 // ---- Characters
 
-/// Every look at the line interrupts the processor, or its sleep, so they get rarer in a long silence. Who
-/// breaks it waits for a hundredth of its length at most.
+/// Each check of the line interrupts the processor or its sleep, so checks become rarer during a long
+/// silence. The next character waits for at most a hundredth of that silence.
 uint32_t TALAX_UART::charactersPerLook() const {
   return static_cast<uint32_t>(std::clamp<uint64_t>(silence_ / 100, 1, 500));
 }
@@ -198,7 +198,7 @@ uint32_t TALAX_UART::characterTime() {
 }
 
 bool TALAX_UART::holdsInputBack() const {
-  // Input waits on the host and isn't lost, unless software wants to hear of overruns from a live line.
+  // Input waits on the host and isn't lost, unless software wants to know about overruns of a live line.
   return receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
 }
 
@@ -234,10 +234,10 @@ uint16_t TALAX_UART::nextInput() {
 // ---- Host files
 
 void TALAX_UART::openFiles() {
-  // A file starts anew; a pipe or a terminal goes on, since its reader would take the end for the last.
+  // Files are overwritten. Pipes and terminals stay open, since their readers would stop at the end.
   struct stat kind;
   const bool isFile = outFile_ && fstat(fileno(outFile_.get()), &kind) == 0 && S_ISREG(kind.st_mode);
-  if (isFile || outName_ != out_file) closeOutput();  // a client may have named another
+  if (isFile || outName_ != out_file) closeOutput();  // a client may have chosen another file
   if (!out_file.empty() && !outFile_) {
     outFile_.reset(openOutput());
     outName_ = out_file;
@@ -253,12 +253,12 @@ void TALAX_UART::openFiles() {
 }
 
 std::FILE* TALAX_UART::openOutput() {
-  // Opened by its name, a log that it goes to would begin anew, too, and a socket couldn't be opened at all.
+  // Opening these by name would clear a log file that they are redirected to, and would fail for a socket.
   if (out_file == "-" || out_file == "/dev/stdout") return stdout;
   if (out_file == "/dev/stderr") return stderr;
   const int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;  // several ports may share the file
   int file = ::open(out_file.c_str(), flags | O_NONBLOCK, 0666);
-  if (file < 0 && errno == ENXIO) {  // a named pipe
+  if (file < 0 && errno == ENXIO) {  // a named pipe that nobody reads
     printMessage(kt::MessageLevel::Info, "waits until somebody reads <%s>", out_file.c_str());
     file = ::open(out_file.c_str(), flags, 0666);
   }
@@ -274,7 +274,7 @@ void TALAX_UART::closeFiles() {
 
 void TALAX_UART::closeOutput() {
   const bool isLost = outFile_ && (std::fflush(outFile_.get()) || std::ferror(outFile_.get()));
-  if (isLost && outFile_.get() != stdout) {  // the program itself looks after its standard output
+  if (isLost && outFile_.get() != stdout) {  // the simulator checks its own standard output
     printMessage(kt::MessageLevel::Error, "could not write all output to <%s>", outName_.c_str());
   }
   outFile_.reset();

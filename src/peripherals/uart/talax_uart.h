@@ -11,9 +11,9 @@
 #include "peripherals/uart/serial_script.h"
 #include "peripherals/uart/text_watch.h"
 
-/// Moves one character each way every ten ticks of the divided clock, with a buffer of one character for each
-/// direction. Beside the serial line it serves host files: a copy of the output, a script in place of the
-/// input, and the end of the simulation when the target prints an agreed text.
+/// Moves one character in each direction every ten ticks of the divided clock, with a buffer of one character
+/// for each direction. It can also copy the output to a host file, take the input from a script, and end the
+/// simulation when the target prints a certain text.
 class TALAX_UART final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -75,12 +75,12 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint32_t interrupts_ = 0;
   uint32_t baudDivisor_ = 16;
   uint8_t toTransmit_ = 0;
-  uint8_t received_ = 0;  // apart from what is written meanwhile
-  uint64_t silence_ = 0;  // character times in which nothing moved
+  uint8_t received_ = 0;  // separate, since software may write to data_ before it reads
+  uint64_t silence_ = 0;  // character times since the last character
   bool transmitFull_ = false;
   bool receiveFull_ = false;
-  bool receivedNext_ = false;    // while the interrupt of the character before was still pending
-  bool receiveOverrun_ = false;  // nothing more is received until the target has taken note
+  bool receivedNext_ = false;    // before software had cleared the previous character's interrupt
+  bool receiveOverrun_ = false;  // nothing is received until software writes the state register
 
   struct CloseFile {
     void operator()(std::FILE* file) const {

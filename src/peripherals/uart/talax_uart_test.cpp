@@ -60,7 +60,7 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
 
   uart.write(BaudDivisor, 0x1232);
   EXPECT_EQ(uart.read(BaudDivisor), 0x32u);
-  uart.write(Control, 2);  // a waiting character leaves even so
+  uart.write(Control, 2);  // a waiting character is sent nevertheless
   uart.write(Data, 0xE4);
   uart.advance(500);
   EXPECT_EQ(uart.sent.back(), 0xFFE4);
@@ -74,7 +74,7 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   EXPECT_EQ(uart.sent.size(), 2u);
   uart.write(Control, 1);
   uart.device->disconnect();
-  EXPECT_EQ(uart.sent.back(), 'y') << "a program's last word isn't lost";
+  EXPECT_EQ(uart.sent.back(), 'y') << "a program's last character isn't lost";
   EXPECT_EQ(uart.read(0xFE0), 0x21u);
   EXPECT_EQ(uart.read(0xFEC), 0u);
 }
@@ -98,7 +98,7 @@ TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
   uart.write(Control, 0);
   uart.write(Data, 'y');
   uart.passCharacters(2);
-  EXPECT_EQ(uart.sent.size(), 1u) << "what is off sends nothing";
+  EXPECT_EQ(uart.sent.size(), 1u) << "a port that is off sends nothing";
 }
 
 TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
@@ -139,26 +139,26 @@ TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
   uart.passCharacters(9);
   uart.print("A log");
   uart.passCharacters(100);
-  EXPECT_EQ(kt::contentsOf(folder / "out"), "A log") << "which somebody follows";
+  EXPECT_EQ(kt::contentsOf(folder / "out"), "A log") << "somebody may be following it";
   uart.passCharacters(5000);
   EXPECT_EQ(uart.read(Data), 'b');
   uart.passCharacters(1);
   EXPECT_EQ(uart.read(Data), 'c');
 }
 
-TEST(TALAX_UART, tellsSoftwareOfEveryCharacterItReads) {
+TEST(TALAX_UART, interruptsForEveryCharacter) {
   UartBench uart;
   SignalProbe received(uart.port<kt::Signal>("rxInt"));
   uart.write(Control, 2);
   uart.typed = "abc";
   uart.passCharacters(9);
   uart.write(Control, 0xA);
-  EXPECT_TRUE(received.isActive) << "one came before software wanted to hear of it";
+  EXPECT_TRUE(received.isActive) << "one came before software enabled the interrupt";
   for (const char character : {'a', 'b', 'c'}) {
     EXPECT_EQ(uart.read(Data), character);
     uart.passCharacters(1);
     uart.write(Interrupts, 2);
-    EXPECT_EQ(received.isActive, character != 'c') << "the next one has come before this one's was cleared";
+    EXPECT_EQ(received.isActive, character != 'c') << "the next one came before the interrupt was cleared";
   }
 
   uart.write(Control, 0x2A);
@@ -167,7 +167,7 @@ TEST(TALAX_UART, tellsSoftwareOfEveryCharacterItReads) {
   EXPECT_EQ(uart.read(Data), '1');
   uart.passCharacters(2);
   uart.write(Interrupts, 2);
-  EXPECT_TRUE(received.isActive) << "3 has overrun 2 and waits";
+  EXPECT_TRUE(received.isActive) << "3 has replaced 2 and waits";
 }
 
 TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
@@ -202,13 +202,13 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
     uart.print("again");
     uart.passCharacters(100);
   }
-  EXPECT_EQ(kt::contentsOf(out), "again") << "a reset starts the file anew";
+  EXPECT_EQ(kt::contentsOf(out), "again") << "a reset clears the file";
   uart.print("!");
   uart.device->control().idle();
-  EXPECT_EQ(kt::contentsOf(out), "again!") << "somebody has stopped the simulation and looks";
+  EXPECT_EQ(kt::contentsOf(out), "again!") << "somebody has stopped the simulation to look at it";
   uart.print("!");
   uart.write(Control, 0);
-  EXPECT_EQ(kt::contentsOf(out), "again!!") << "a port that is switched off keeps nothing back";
+  EXPECT_EQ(kt::contentsOf(out), "again!!") << "a port that is switched off has written everything";
 }
 
 TEST(TALAX_UART, portsCanShareAnOutputFile) {
@@ -223,9 +223,9 @@ TEST(TALAX_UART, portsCanShareAnOutputFile) {
   EXPECT_EQ(kt::contentsOf(out), "ababab");
 }
 
-TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
+TEST(TALAX_UART, canPrintToTheSimulatorsOwnOutput) {
   for (const auto& [name, own] : {std::pair("-", stdout), {"/dev/stdout", stdout}, {"/dev/stderr", stderr}}) {
-    testing::internal::CaptureStdout();  // into files
+    testing::internal::CaptureStdout();  // redirects them to files
     testing::internal::CaptureStderr();
     std::fputs("<", own);
     UartBench uart({{"out_file", name}});
@@ -237,7 +237,7 @@ TEST(TALAX_UART, addsItsOutputToTheProgramsOwn) {
   }
 }
 
-TEST(TALAX_UART, takesOtherFilesAtTheResetAfterAClientHasNamedThem) {
+TEST(TALAX_UART, switchesToTheFilesOfAClientAtTheNextReset) {
   const kt::TestFolder folder;
   const std::string in = folder / "in", out = folder / "out";
   std::ofstream(in) << "abc";
@@ -260,7 +260,7 @@ TEST(TALAX_UART, takesOtherFilesAtTheResetAfterAClientHasNamedThem) {
   }
   uart.write(Control, 3);
   uart.print("ab");
-  EXPECT_EQ(uart.read(State), 0u) << "nobody types";
+  EXPECT_EQ(uart.read(State), 0u) << "there is no input";
   uart.device->control().idle();
   EXPECT_EQ(kt::contentsOf(out), "ab");
 }

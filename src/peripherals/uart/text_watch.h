@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <string_view>
 
-/// After a byte that doesn't fit, the search starts over with the next one.
+/// After a byte that doesn't fit, the search starts again with the next one.
 class TextWatch {
  public:
   void restart() { matched_ = 0; }
-  /// Takes the next byte; true when it completes the text.
+  /// Takes the next byte. Returns true if it completes the text.
   bool completes(std::string_view text, uint8_t byte) {
     const bool fits = matched_ < text.size() && static_cast<uint8_t>(text[matched_]) == byte;
     matched_ = fits ? matched_ + 1 : 0;

@@ -1,5 +1,5 @@
-// Where the bus reaches the window: the picture's memory, the LEDs and the switches, and the board's
-// identity.
+// Connects the bus to the board's window: the picture's memory, the LEDs and switches. It also has the
+// register that identifies the board.
 #pragma once
 
 #include <cstdint>

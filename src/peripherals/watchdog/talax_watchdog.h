@@ -1,4 +1,4 @@
-// Interrupts the processor when its software has been silent for too long, and then resets it.
+// Interrupts the processor if its software has been silent for too long, and then resets it.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,8 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// Counts down from the load value. The first expiry raises the interrupt; if nobody clears it, the second
-/// one raises the reset, or halts the simulation if the user prefers to look.
+/// Counts down from the load value. The first expiry raises the interrupt. If nobody clears it, the second
+/// one raises the reset, or halts the simulation if the parameter `simhalt` is set.
 class TALAX_Watchdog final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -48,7 +48,7 @@ class TALAX_Watchdog final : public kt::WroughtComponent {
 
   uint32_t load_ = kLongest;
   uint32_t interrupt_ = 0;
-  uint32_t interruptEnable_ = 0;  // and the counter's
+  uint32_t interruptEnable_ = 0;  // also enables the counter
   uint32_t resetPending_ = 0;
   uint32_t resetEnable_ = 0;
   uint32_t locked_ = 0;
