@@ -1,5 +1,5 @@
-// What a socket loop has received and the simulation thread hasn't handled yet. A peer that is too far ahead
-// isn't read from.
+// Counts the bytes that a socket loop has received but the simulation thread hasn't handled yet. While there
+// are too many, the loop doesn't read from the peer.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@ class Backlog {
 
   // On the loop's thread:
   void add(size_t bytes) { queued_ += bytes + kTaskOverhead; }
-  /// Whether reading has to pause until remove() ends that.
+  /// Whether reading has to pause until remove() returns true.
   bool isFull() {
     if (queued_ <= limit_) return false;
     isPaused_ = true;
@@ -22,7 +22,7 @@ class Backlog {
     return false;
   }
 
-  /// On the simulation thread. True when the loop is to read again.
+  /// On the simulation thread. Returns true if the loop should read again.
   bool remove(size_t bytes) {
     const size_t left = queued_ -= bytes + kTaskOverhead;
     return left <= limit_ && isPaused_.exchange(false);

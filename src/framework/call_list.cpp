@@ -12,7 +12,7 @@ TextSpan trimmed(std::string_view text, size_t start, size_t end) {
   return {std::string(trim(text.substr(start, end - start))), start};
 }
 
-/// From after the '(' on; the position after its ')', or npos when there is none.
+/// Reads from after a '(' on. Returns the position after its ')', or npos if there is none.
 size_t parseArguments(std::string_view text, size_t start, std::vector<TextSpan>& arguments) {
   size_t depth = 0;
   start = skipBlanks(text, start);

@@ -8,7 +8,7 @@
 
 namespace kt {
 
-/// A piece of a text, and where it stands in it.
+/// A piece of a text, and its position there.
 struct TextSpan {
   std::string text;
   size_t position = 0;
@@ -19,8 +19,8 @@ struct CallItem {
   std::vector<TextSpan> arguments;
 };
 
-/// Adds the calls of a text to `calls`; a blank text has none. False at the first fault, which `errors` shows
-/// with a mark below its place.
+/// Adds the calls of a text to `calls`; a blank text has none. Returns false at the first error; `errors`
+/// then shows the text with a mark below the error.
 bool parseCallList(std::string_view text, std::vector<CallItem>& calls, std::ostream& errors);
 
 }  // namespace kt

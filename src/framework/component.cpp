@@ -54,14 +54,14 @@ KTControlProtocol& Component::control() {
   control.step.addBinding([this] { step(); });
   control.serializeState.addBinding(
       [this](const char* name, cp::SerializationInterface* state) { serializeState(name, state); });
-  // What a component may want to answer, and most don't.
+  // Components may implement these, but most don't.
   control.bypass.addDefaultBinding([](const std::string&) { return std::string(); });
   control.callSimEngine.addDefaultBinding([](const std::string&) { return std::string(); });
   control.setSimulationEngine.addDefaultBinding([](scx::SimulationEngine*) {});
   for (auto* command : {&control.run, &control.stop}) command->addDefaultBinding([] {});
   control.idle.addDefaultBinding([] {});
   publishPeerPort("$control", control);
-  // Whoever is idle tells all others that listen, and the engine.
+  // A component that is idle tells all others that listen, and the engine.
   if (auto* parent = dynamic_cast<Component*>(getParent())) parent->control().idle.bind(control.idle);
   return control;
 }
@@ -101,7 +101,7 @@ Port* Component::lookupPort(std::string_view name, uint32_t index) const {
 
 Port& Component::findPort(std::string_view path) const {
   if (Port* port = lookupPort(path)) return *port;
-  lookupPort("$control");  // is listed with the others
+  lookupPort("$control");  // creates it, so that it is listed
   std::cout << "findPort() failed for '" << path << "' in " << getHierarchicalName() << " (" << getTypeName()
             << ")" << std::endl
             << "Published ports are:" << std::endl;
@@ -127,7 +127,7 @@ void Component::unpublishPortArray(const std::string& name, uint32_t count) {
 }
 
 void Component::printPorts(std::ostream& out) const {
-  // Lines by what stands before the index, and the protocol; an element that has no index is its own line.
+  // Elements with the same array name and protocol share a line. A port without an index has its own.
   struct Line {
     std::string name;
     std::string_view protocol;

@@ -35,7 +35,7 @@ class Component : public Node {
   // Ports. An element of an array is published as "irq[3]".
   void publishPeerPort(const std::string& name, Port& port);
   void publishPeerPort(const std::string& name, uint32_t index, Port& port);
-  /// Null when there is no such port. "child.port" leads to the port of a child.
+  /// Returns null if there is no such port. "child.port" finds the port of a child.
   Port* lookupPort(std::string_view path) const;
   Port* lookupPort(std::string_view name, uint32_t index) const;
   /// The same, but reports a missing port and returns the null port.
@@ -46,7 +46,7 @@ class Component : public Node {
   Port* unpublishPort(std::string_view name);
   bool unpublishPort(const Port& port);
   void unpublishPortArray(const std::string& name, uint32_t count);
-  /// The published ports with their protocols, the elements of an array in one line: "irq[5, 3-0]".
+  /// Lists the published ports with their protocols, the elements of an array in one line: "irq[5, 3-0]".
   void printPorts(std::ostream& out) const;
 
   Component& addChild(std::unique_ptr<Component> child);
@@ -55,8 +55,8 @@ class Component : public Node {
   const std::vector<std::unique_ptr<Component>>& children() const { return children_; }
   Component* findChild(std::string_view name) const;
 
-  // The life of a component, in this order. Each call first runs through the children, in their order, then
-  // the component's own hook. A component that needs another order overrides the call itself.
+  // The life cycle of a component, in this order. Each call first goes to the children, in their order, and
+  // then to the component's own hook. A component that needs another order overrides the call itself.
   virtual void configure(const Params& params);
   virtual void init();
   virtual void interconnect();
@@ -76,15 +76,15 @@ class Component : public Node {
   void registerKUMO(const std::string& subName, eslapi::KUInterface* interface);
   /// Removes it and returns it; null if there is none.
   eslapi::KUInterface* unregisterKUMO(const std::string& subName);
-  /// Adds the debug interfaces of this component and of all below it.
+  /// Adds the debug interfaces of this component and of all components below it.
   virtual void populateKUMOMap(KUMOMap& map, const std::string& prefix);
 
-  // Messages go to whoever is connected to "$control", else to the parent; without either they are printed.
-  // A fatal one that nobody receives ends the process.
+  // Messages go to whatever is connected to "$control", or else to the parent. Without either, they are
+  // printed, and a fatal one ends the process.
   void sendMessage(const std::string& text, MessageLevel level);
   /// Puts the component's path before the text.
   void printMessage(MessageLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
-  /// The same as a stream: each flush is a message.
+  /// The same as a stream: each flush sends a message.
   std::ostream& stream(MessageLevel level);
   std::ostream& fatal() { return stream(MessageLevel::Fatal); }
   std::ostream& error() { return stream(MessageLevel::Error); }
@@ -94,7 +94,7 @@ class Component : public Node {
   /// Asks the simulation to end.
   void quit();
 
-  /// The port "$control", made when somebody first asks for it: most parents lead their children directly.
+  /// The port "$control". It is created on first use, since most parents call their children directly.
   KTControlProtocol& control();
 
  protected:
@@ -102,14 +102,14 @@ class Component : public Node {
   virtual void onInit() {}
   virtual void onInterconnect() {}
   virtual void onReset(int /*level*/) {}
-  /// A reset without that of the children, as by a reset input.
+  /// Resets the component without its children, as a reset input does.
   virtual void resetSelf(int level) { onReset(level); }
   virtual void onInterrupt() {}
   virtual void onDisconnect() {}
   virtual void onTerminate() {}
 
-  /// Holds messages back until `init`, since nobody can receive them while the platform is being built. With
-  /// an error among them the run ends at the first reset.
+  /// Holds messages back until `init`, since nobody can receive them while the platform is being built. If
+  /// there is an error among them, the run ends at the first reset.
   void bufferMessages() { buffering_ = true; }
 
  private:
@@ -127,7 +127,7 @@ class Component : public Node {
   std::map<std::string, eslapi::KUInterface*> debugInterfaces_;
   std::vector<std::unique_ptr<Component>> children_;
   std::vector<Message> heldBack_;
-  std::unique_ptr<std::map<MessageLevel, FlushedStream>> streams_;  // made for those who use them
+  std::unique_ptr<std::map<MessageLevel, FlushedStream>> streams_;  // created on first use
   bool buffering_ = false;
   bool failedWhileBuilt_ = false;
 };

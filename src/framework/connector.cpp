@@ -20,7 +20,7 @@ void list(std::ostream& out, const List& connectors) {
     out << "    " << connector->getHierarchicalName() << std::endl;
 }
 
-/// How many behaviours take a call id, or don't.
+/// Counts the implementations that take a call id, or those that don't.
 template <class List>
 ptrdiff_t count(const List& behaviours, bool withCallId) {
   if (!behaviours) return 0;
@@ -84,7 +84,7 @@ bool ConnectorBase::bind(ConnectorBase& other) {
 
 bool ConnectorBase::unbind(ConnectorBase& other) {
   if (!isCompatible(other)) return false;
-  // Invalidate first: what a peer group reaches is known by its old connections.
+  // Invalidate first: the old connections are needed to find the whole peer group.
   (role_ == Role::Master ? other : *this).invalidate();
   if (role_ == Role::Peer) other.invalidate();
   to_.remove(&other);
@@ -146,7 +146,7 @@ void ConnectorBase::invalidate() {
       member->active_.reset();
       member->resetBehaviour();
     }
-  } else if (active_) {  // else nobody has built on this connector since the last change
+  } else if (active_) {  // otherwise, nothing depends on this connector yet
     active_.reset();
     for (ConnectorBase* dependant : dependants()) {
       if (!dependant->local_) dependant->invalidate();

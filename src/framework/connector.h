@@ -19,15 +19,15 @@ class Port;
 
 class ConnectorBase;
 
-/// Which call it is: the connector that was called, and how often it has been called so far.
+/// Identifies a call: the connector that was called, and how often it has been called so far.
 struct CallId {
   const ConnectorBase* connector;
   uint64_t sequence;
 };
 
-/// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to.
-/// A call runs every implementation that the graph reaches, in binding order, and returns the last result.
-/// All of it happens on the simulation thread.
+/// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to. A
+/// call runs every implementation that the graph reaches, in binding order, and returns the last result. For
+/// the simulation thread only.
 class ConnectorBase {
   friend class Port;
 
@@ -49,7 +49,7 @@ class ConnectorBase {
   std::string getTypeName() const;
   Role role() const { return role_; }
 
-  /// Connectors go together when role and signature are the same.
+  /// Connectors are compatible if they have the same role and signature.
   bool isCompatible(const ConnectorBase& other) const;
   bool bind(ConnectorBase& other);
   bool unbind(ConnectorBase& other);
@@ -82,17 +82,17 @@ class ConnectorBase {
   };
   using BehaviourList = std::vector<Binding>;
 
-  /// A behaviour of the port's protocol, or one of the port's own events, which the protocol doesn't list.
+  /// `listed` is true for a behaviour of the port's protocol, and false for one of the port's own events.
   ConnectorBase(Role role, Port* port, std::string_view name, bool listed);
 
   void addBinding(Binding binding);
   void addDefaultBinding(Binding binding);
-  /// What a call runs: the implementations reached, or else the defaults. Never null.
+  /// What a call runs: the implementations that it reaches, or the defaults if there are none. Never null.
   std::shared_ptr<const BehaviourList> behaviours();
   /// The same for a call with an id: the implementations that take the id come first.
   BehaviourList numberedBehaviours();
   void reportUndefinedBehaviour();
-  /// The id of the call that begins now.
+  /// Returns the id for a new call.
   CallId nextCall() { return {this, ++calls_}; }
 
  private:
@@ -112,21 +112,21 @@ class ConnectorBase {
   const Role role_;
   bool local_ = false;
   Port* const port_;
-  const std::string_view name_;               // a literal of the protocol
-  ConnectorBase* next_ = nullptr;             // of the port's behaviours
-  Few<ConnectorBase> to_;                     // connected to; all peers of a peer
-  Few<ConnectorBase> from_;                   // connected from
-  std::shared_ptr<const BehaviourList> own_;  // null for nobody
+  const std::string_view name_;               // a string literal
+  ConnectorBase* next_ = nullptr;             // in the port's list of behaviours
+  Few<ConnectorBase> to_;                     // connected targets; for a peer, all connected peers
+  Few<ConnectorBase> from_;                   // connected sources
+  std::shared_ptr<const BehaviourList> own_;  // null for none
   std::shared_ptr<const BehaviourList> defaults_;
-  std::shared_ptr<const BehaviourList> active_;  // null until asked for after a change
+  std::shared_ptr<const BehaviourList> active_;  // null after a change, until it is needed
   std::shared_ptr<PeerGroup> group_;
-  uint64_t calls_ = 0;  // counted while an implementation wants to know
+  uint64_t calls_ = 0;  // only counted while an implementation takes the id
 };
 
 template <class Signature>
 class Connector;
 
-/// A connector over one call signature. With one implementation, a call costs one indirect call.
+/// A connector for one call signature. With one implementation, a call costs one indirect call.
 template <class R, class... A>
 class Connector<R(A...)> : public ConnectorBase {
  public:
@@ -134,7 +134,7 @@ class Connector<R(A...)> : public ConnectorBase {
     return reinterpret_cast<Call>(target_.function)(target_.object, std::forward<A>(arguments)...);
   }
 
-  /// Implements the behaviour here. The result names the binding for `removeBinding`.
+  /// Adds an implementation of the behaviour. The result identifies it for `removeBinding`.
   template <class F>
   const void* addBinding(F function) {
     Binding binding = bindingOf(std::move(function));
@@ -148,7 +148,7 @@ class Connector<R(A...)> : public ConnectorBase {
     return addBinding(
         [object, method](A... arguments) -> R { return (object->*method)(std::forward<A>(arguments)...); });
   }
-  /// The same for a function that gets a `const CallId&` before the arguments. These run before all others.
+  /// The same for a function that takes a `const CallId&` before the arguments. These run before all others.
   template <class F>
   const void* addCallIdBinding(F function) {
     auto owner = std::make_shared<F>(std::move(function));
@@ -159,7 +159,7 @@ class Connector<R(A...)> : public ConnectorBase {
     ConnectorBase::addBinding({{owner.get(), reinterpret_cast<Function>(call)}, owner, true});
     return binding;
   }
-  /// An implementation for when nobody else provides one.
+  /// Adds an implementation that only runs if there is no other.
   template <class F>
   const void* addDefaultBinding(F function) {
     Binding binding = bindingOf(std::move(function));
@@ -195,7 +195,7 @@ class Connector<R(A...)> : public ConnectorBase {
     return self(std::forward<A>(arguments)...);
   }
 
-  /// Holds nothing while the call that follows runs: a thread's first call may never return.
+  /// Separate, so that nothing is held during the call itself: a thread's first call may never return.
   void chooseTarget() {
     const auto behaviours = this->behaviours();
     const bool isNumbered = std::ranges::any_of(*behaviours, &Binding::takesCallId);

@@ -13,7 +13,7 @@ struct Adder final : Callee {
   uint64_t add(uint64_t n) override { return sum += n; }
   uint64_t sum = 0;
 };
-struct Counter final : Callee {  // a second class, or the compiler guesses the only one
+struct Counter final : Callee {  // a second class, so that the compiler can't guess the target
   uint64_t add(uint64_t) override { return ++calls; }
   uint64_t calls = 0;
 };

@@ -119,7 +119,7 @@ TEST(Port, ReportsWhatDoesNotFit) {
       "\\*\\*\\* ERROR: incompatible 'setValue' behavior in port protocols.\n");
 }
 
-TEST(Connector, TellsWhichCallItIs) {
+TEST(Connector, PassesTheIdOfACall) {
   struct Protocol : Port {
     Protocol() : Port("ZURN::test.Counted") {}
     SlaveConnector<int(int)> twice{this, "twice"};
@@ -153,7 +153,7 @@ TEST(Connector, TellsWhichCallItIs) {
   EXPECT_EQ(Port("no name").getProtocolId(), "");
 }
 
-TEST(Component, TakesBackWhatItOffered) {
+TEST(Component, WithdrawsWhatItPublished) {
   Component board("board");
   Component& uart = board.addChild(std::make_unique<Component>("board:uart"));
   struct Line : Port {

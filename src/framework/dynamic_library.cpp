@@ -9,7 +9,7 @@
 namespace kt {
 namespace {
 
-// Libraries are asked for by their names on the first host.
+// Callers use the names that libraries had on the first host system: "name.dll".
 std::string hostName(std::string name) {
   if (name.ends_with(".dll")) name.replace(name.size() - 4, 4, ".so");
   return name;
@@ -20,7 +20,7 @@ std::string hostName(std::string name) {
 DynamicLibrary DynamicLibrary::load(const std::string& path, std::string& error) {
   DynamicLibrary library;
   if (path.empty()) {
-    error = "no library named";
+    error = "no library is named";
   } else if (void* handle = dlopen(hostName(path).c_str(), RTLD_NOW | RTLD_LOCAL)) {
     library.handle_ = {handle, [](void* loaded) { dlclose(loaded); }};
   } else {

@@ -12,15 +12,15 @@ class DynamicLibrary {
  public:
   DynamicLibrary() = default;
 
-  /// Loads a file, or a bare name from where the system looks. Without success the result is empty and
-  /// `error` says why.
+  /// Loads a file. The system looks up names without a folder. On failure, the result is empty, and `error`
+  /// says why.
   static DynamicLibrary load(const std::string& path, std::string& error);
-  /// Looks beside the module that holds `address` (a function of the caller), then beside the program, then
-  /// where the system looks. `errors` receives one line for each failure, when all fail.
+  /// Looks next to the module that contains `address` (a function of the caller), then next to the program,
+  /// then where the system looks. If all of these fail, `errors` gets a line for each.
   static DynamicLibrary loadBesideModule(const void* address, const std::string& name, std::string& errors);
 
   explicit operator bool() const { return handle_ != nullptr; }
-  /// Never unloads the library: its threads may run, and its exceptions be in use, until the program ends.
+  /// Keeps the library loaded until the program ends: its threads and exceptions may still be in use.
   void keep() const;
 
   /// A function or object of the library, or null: `getSymbol<int(const char*)>("run")`.

@@ -11,7 +11,7 @@ namespace {
 
 TEST(DynamicLibrary, FindsSymbolsBesideTheModule) {
   std::string errors;
-  const auto address = reinterpret_cast<const void*>(&programPath);  // in the library beside the program
+  const auto address = reinterpret_cast<const void*>(&programPath);  // in the library next to the program
   const auto library = DynamicLibrary::loadBesideModule(address, "libkalu2base.dll", errors);
   ASSERT_TRUE(library) << errors;
   EXPECT_TRUE(library.getSymbol<void>("_ZTIN2kt4NodeE"));

@@ -9,12 +9,12 @@ namespace kt {
 
 namespace {
 
-// Beside each other: a character and the letter that stands for it.
+// Control characters, and at the same positions the letters that stand for them.
 constexpr std::string_view kControls = "\a\b\t\n\v\r\f", kLetters = "abtnvrf";
 
 bool isHexDigit(char character) { return std::isxdigit(static_cast<unsigned char>(character)); }
 
-/// The number at the start of the text, of at most `digits` digits, which are taken off.
+/// Removes a number of at most `digits` digits from the start of the text, and returns it.
 char takeByte(std::string_view& text, int base, size_t digits) {
   unsigned value = 0;
   for (; digits > 0 && !text.empty(); --digits, text.remove_prefix(1)) {
@@ -33,14 +33,14 @@ std::string escape(std::string_view text, bool isStrict) {
     const char character = text[i], next = i + 1 < text.size() ? text[i + 1] : '\0';
     const auto byte = static_cast<unsigned char>(character);
     const size_t control = kControls.substr(0, 6).find(character);
-    const bool isSpared = isStrict && (character == '@' || (character == '?' && next == '?'));
+    const bool isMisread = isStrict && (character == '@' || (character == '?' && next == '?'));
     if (control != std::string_view::npos) {
       result += {'\\', kLetters[control]};
     } else if (character == '"') {
       result += "\\042";
     } else if (character == '\'' || character == '\\') {
       result += {'\\', character};
-    } else if (!std::isprint(byte) || isSpared) {
+    } else if (!std::isprint(byte) || isMisread) {
       result += formatText(isHexDigit(next) ? "\\%03o" : "\\x%02x", byte);
     } else {
       result += character;
@@ -76,7 +76,7 @@ std::string quoteIfNeeded(std::string_view text) {
 }
 
 void appendUtf8(std::string& text, uint32_t code) {
-  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a pair
+  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a surrogate pair
   if (code < 0x80) {
     text += static_cast<char>(code);
     return;

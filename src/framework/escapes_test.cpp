@@ -5,7 +5,7 @@
 namespace kt {
 namespace {
 
-TEST(Escapes, LeadThereAndBack) {
+TEST(Escapes, CanBeUndone) {
   const std::pair<const char*, const char*> cases[] = {{"a\n\t\"'\\", "a\\n\\t\\042\\'\\\\"},
                                                        {"\1A", "\\001A"},
                                                        {"\1G", "\\x01G"},
@@ -21,7 +21,7 @@ TEST(Escapes, LeadThereAndBack) {
   EXPECT_EQ(quoteIfNeeded("a \"b\\"), "\"a \\\"b\\\\\"");
 }
 
-TEST(Texts, HaveEndsInCommon) {
+TEST(Texts, HaveCommonPrefixesAndSuffixes) {
   EXPECT_EQ(commonPrefix("board.cpu0", "board.cpu1"), "board.cpu");
   EXPECT_EQ(commonPrefix("a", ""), "");
   EXPECT_EQ(commonSuffix("left.clk", "right.clk"), "t.clk");

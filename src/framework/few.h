@@ -1,4 +1,4 @@
-// A list of pointers that mostly has one entry, which then takes no memory of its own.
+// A list of pointers that usually has a single entry, and then allocates no memory.
 #pragma once
 
 #include <algorithm>
@@ -27,7 +27,7 @@ class Few {
     if (!others_) others_ = std::make_unique<std::vector<T*>>();
     others_->push_back(entry);
   }
-  /// All that are equal; the others keep their order.
+  /// Removes all equal entries. The others keep their order.
   void remove(const T* entry) {
     if (others_) std::erase(*others_, entry);
     if (first_ != entry) return;

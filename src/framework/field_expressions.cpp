@@ -51,7 +51,7 @@ class FieldParser {
     skipBlanks();
     return result;
   }
-  /// From behind '[' or ':' to the ':' or ']' of the same bracket.
+  /// Reads from after a '[' or ':' to the next ':' or ']' at the same level.
   std::string part(const char* complaint) {
     ++at_;
     skipBlanks();
@@ -79,7 +79,7 @@ void print(std::ostream& out, const std::vector<T>& items) {
   for (size_t i = 0; i < items.size(); ++i) out << (i ? ", " : "") << items[i];
 }
 
-/// Reads calls up to the end or the ')' that closes the list.
+/// Reads calls up to the end of the text, or to the ')' that closes the list.
 std::vector<CallNode> parseCalls(std::string_view text, size_t& at, int depth) {
   std::vector<CallNode> calls;
   for (;;) {

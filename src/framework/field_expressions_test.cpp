@@ -7,7 +7,7 @@
 namespace kt {
 namespace {
 
-TEST(FieldExpressions, AreReadOrMarked) {
+TEST(FieldExpressions, AreReadAndErrorsAreMarked) {
   const std::pair<const char*, const char*> cases[] = {
       {"a[3:0]=b[7:4], c=d", "a[3:0]=b[7:4];c=d;"},
       {"reg [ 3 ] = a[f(x[1]):0]", "reg[3]=a[f(x[1]):0];"},

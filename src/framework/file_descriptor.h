@@ -27,7 +27,7 @@ class FileDescriptor {
   int descriptor_;
 };
 
-/// Lets the process open as many files and sockets as the system allows; usually there are far fewer.
+/// Lets the process open as many files and sockets as the system allows. The default is usually far lower.
 void raiseDescriptorLimit();
 
 }  // namespace kt

@@ -1,4 +1,4 @@
-// Streams whose text goes somewhere as a whole when they are flushed: `error() << "lost " << n << std::endl`.
+// Streams that deliver their text as a whole when they are flushed: `error() << "lost " << n << std::endl`.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@
 
 namespace kt {
 
-/// What is still unflushed at the end is dropped.
+/// Text that was never flushed is dropped.
 class FlushedStream final : private std::stringbuf, public std::ostream {
  public:
   explicit FlushedStream(std::function<void(const std::string& text)> deliver)
@@ -28,8 +28,8 @@ class FlushedStream final : private std::stringbuf, public std::ostream {
   const std::function<void(const std::string&)> deliver_;
 };
 
-/// A flushed text in pieces of at most `size` characters, cut at line ends, too. A line end is dropped, or
-/// else begins the next piece. 0 leaves the text whole.
+/// Cuts a flushed text into pieces of at most `size` characters, and at line ends. A line end is dropped, or
+/// starts the next piece. If `size` is 0, the text stays whole.
 std::vector<std::string_view> cutIntoChunks(std::string_view text, size_t size, bool dropsLineEnds);
 
 }  // namespace kt

@@ -1,4 +1,4 @@
-// Frames on their way from one thread to another.
+// A queue of network frames between two threads.
 #pragma once
 
 #include <cstdint>
@@ -10,15 +10,15 @@
 
 namespace kt {
 
-/// Holds two megabytes; what comes when it's full is lost, as on any network.
+/// Holds two megabytes. Frames that arrive when it is full are lost, as on any network.
 class FrameQueue {
  public:
   using Frame = std::vector<uint8_t>;
 
-  /// `wake` tells the reader of the first frame after the queue was empty. Any thread may do it.
+  /// `wake` tells the reader that the queue is no longer empty. It runs on the thread that adds the frame.
   explicit FrameQueue(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  /// False when the frame can't be taken.
+  /// Returns false if the frame is lost.
   bool push(std::span<const uint8_t> frame) {
     constexpr size_t kLongest = 65568, kMost = size_t{2} << 20;
     if (frame.empty() || frame.size() > kLongest) return false;

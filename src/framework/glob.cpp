@@ -7,11 +7,11 @@
 namespace kt {
 namespace {
 
-// Takes the set behind a '[' off the pattern.
+// Removes the rest of a set, after its '[', from the pattern. Returns whether the set matches.
 bool matchSet(std::string_view& pattern, char wanted) {
   std::bitset<256> set;
   const bool negated = pattern.starts_with('!');
-  const size_t first = negated;  // here ']' and '-' are members
+  const size_t first = negated;  // at this position, ']' and '-' are members
   bool range = false;
   for (size_t i = first; i < pattern.size(); ++i) {
     const uint8_t c = pattern[i];
@@ -32,7 +32,7 @@ bool matchSet(std::string_view& pattern, char wanted) {
   throw std::runtime_error("In GlobStyleMatch(): Runaway ']' in pattern");
 }
 
-// Takes one element, which isn't a star, off the pattern and what it matches off the text.
+// Removes one element, not a star, from the pattern and one byte from the text. Returns whether they match.
 bool matchOne(std::string_view& pattern, std::string_view& text) {
   const char element = pattern.front();
   pattern.remove_prefix(1);
@@ -53,8 +53,8 @@ bool matchOne(std::string_view& pattern, std::string_view& text) {
 }  // namespace
 
 bool GlobStyleMatch(std::string_view pattern, std::string_view text) {
-  // Only the last star needs another try: what lies before it has matched, and a longer run for an earlier
-  // star leaves less text for the rest.
+  // Only the last star needs another try: everything before it has matched, and a longer run for an earlier
+  // star would only leave less text for the rest.
   bool starred = false;
   std::string_view afterStar, starText;
   for (;;) {

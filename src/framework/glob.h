@@ -5,9 +5,9 @@
 
 namespace kt {
 
-/// Whether the whole text matches the pattern: '*' for any run of bytes, '?' for one, '[a-z]' and '[!a-z]'
-/// for one of a set, '\' before a byte that stands for itself. Throws std::runtime_error when matching meets
-/// a set without its end or a '\' at the end of the pattern.
+/// Whether the whole text matches the pattern. '*' matches any run of bytes, '?' any single byte, '[a-z]' a
+/// byte of the set, '[!a-z]' any other byte, and '\' makes the next byte match itself. Throws a
+/// std::runtime_error if matching reaches a set without an end, or a '\' at the end of the pattern.
 bool GlobStyleMatch(std::string_view pattern, std::string_view text);
 
 }  // namespace kt

@@ -41,7 +41,7 @@ TEST(Glob, Matches) {
   }
 }
 
-TEST(Glob, ReportsWhatItMeets) {
+TEST(Glob, ReportsOnlyErrorsThatItReaches) {
   for (const char* pattern : {"[", "[abc", "[]", "[!]", "*["}) {
     EXPECT_THROW(GlobStyleMatch(pattern, "a"), std::runtime_error) << pattern;
     EXPECT_FALSE(GlobStyleMatch(pattern, "")) << pattern;

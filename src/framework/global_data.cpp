@@ -2,7 +2,7 @@
 
 namespace kt {
 
-// Not in the header, where the program and a library that it loads would each get data of their own.
+// Not inline in the header: the program and each library that it loads would then have data of their own.
 GlobalData& getGlobalData() {
   static GlobalData data;
   return data;

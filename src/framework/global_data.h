@@ -6,7 +6,7 @@
 namespace kt {
 
 struct GlobalData {
-  uint32_t optLevel = 1;  // how hard a processor model translates its target's code; 0: not at all
+  uint32_t optLevel = 1;  // 0: the processor model doesn't translate its target's code to the host's
 };
 
 GlobalData& getGlobalData();

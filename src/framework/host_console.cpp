@@ -25,7 +25,7 @@ bool hasInput() {
   return found != 0;
 }
 
-/// Another thread watches the input, so that this one can serve those who come meanwhile.
+/// Another thread watches the input, so that this one can serve the task queue meanwhile.
 void waitForInput() {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));

@@ -1,5 +1,5 @@
-// The program's own standard input and output, where a target's console leads when no client and no debugger
-// takes part.
+// The program's own standard input and output. The target's console uses them unless a client or a debugger
+// takes over.
 #pragma once
 
 #include <optional>
@@ -8,12 +8,12 @@
 
 namespace kt {
 
-/// Writes bytes, zeros included, and doesn't keep them back.
+/// Writes all bytes, including zeros, without delay.
 void writeToHostConsole(std::string_view bytes);
 
 /// For the simulation thread: waits for input, and meanwhile serves clients, debuggers and the window.
-/// Returns how many characters came: a line from a terminal, what there is from elsewhere, 0 at the end;
-/// nothing when the simulation is to stop first, or nobody wants it any more.
+/// Returns the number of characters: a line from a terminal, whatever is available from elsewhere, or 0 at
+/// the end of the input. Returns nothing if the simulation has to stop first, or no longer needs the input.
 std::optional<size_t> readFromHostConsole(std::span<char> buffer);
 
 }  // namespace kt

@@ -1,4 +1,4 @@
-// Memory in whole pages of the host: zero until it is used, and only then taken from the machine.
+// Memory in whole pages of the host. A page starts as zeros, and only takes memory once it is used.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ namespace kt {
 class HostPages {
  public:
   HostPages() = default;
-  /// Throws std::bad_alloc when the host has no room for it.
+  /// Throws std::bad_alloc if the host has no room for it.
   explicit HostPages(size_t size);
   HostPages(HostPages&& other) noexcept
       : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}

@@ -20,7 +20,7 @@ std::optional<std::string> environment(const char* name) {
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
-/// What a header #defines, without quotes and comments. Nothing when it can't be read.
+/// The macros that a header defines, without quotes and comments. Returns nothing if it can't be read.
 std::optional<Definitions> readDefinitions(const std::string& file) {
   std::ifstream in(file);
   if (!in) return {};
@@ -71,7 +71,7 @@ std::string systemcHomeReport(int* major, int* minor) {
   const auto header = readDefinitions(path);
   std::string version = header ? "" : "<file " + path + " not found>";
   if (header) {
-    // Headers of the standard's first implementations name nothing else.
+    // The first implementations of the standard define only this macro, and no version.
     const bool isStandard = valueOf(*header, "IEEE_1666_SYSTEMC").substr(0, 6) >= "201101";
     const std::pair<const char*, const char*> parts[] = {
         {"SC_VERSION_MAJOR", "2"}, {"SC_VERSION_MINOR", "3"}, {"SC_VERSION_PATCH", "0"}};

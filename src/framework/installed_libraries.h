@@ -1,13 +1,13 @@
-// For authors of components: a line of text about each library that their code is built with, as the
-// environment and the installed headers describe it.
+// For authors of components: describes the libraries that their code is built with, in one line each. The
+// facts come from the environment and the installed headers.
 #pragma once
 
 #include <string>
 
 namespace kt {
 
-/// "$TQLIB_HOME = /opt/tq (Version = 11.14.24)", or why there is no version. The numbers that the headers
-/// give also go to `major` and `minor`; the others stay as they are.
+/// "$TQLIB_HOME = /opt/tq (Version = 11.14.24)", or the reason why there is no version. `major` and `minor`
+/// get the numbers in the headers, and keep their values if there are none.
 std::string busLibraryHomeReport(int* major = nullptr, int* minor = nullptr);
 std::string systemcHomeReport(int* major = nullptr, int* minor = nullptr);
 std::string tlmHomeReport(int* major = nullptr, int* minor = nullptr);

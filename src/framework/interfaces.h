@@ -23,7 +23,7 @@ class KUInterface {
 
   virtual ~KUInterface() = default;
 
-  /// This object as one of its interfaces; null when it has no such interface or only an older revision.
+  /// Returns the object's interface of this name; null if it has none, or only an older revision.
   virtual KUInterface* ObtainInterface(const char* name, uint32_t minRevision, uint32_t* actualRevision) = 0;
 };
 
@@ -49,7 +49,7 @@ KUInterface* answerAs(Object* object, const char* name, uint32_t minRevision, ui
   return found;
 }
 
-/// Interfaces by name. It doesn't own them.
+/// Finds interfaces by name. It doesn't own them.
 class KUInterfaceRegistry final : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUInterfaceRegistry";
@@ -61,12 +61,12 @@ class KUInterfaceRegistry final : public KUInterface {
   KUInterfaceRegistry& operator=(const KUInterfaceRegistry&) = delete;
 
   KUInterface* ObtainInterface(const char* name, uint32_t minRevision, uint32_t* actualRevision) override;
-  /// Replaces an entry of the same or an older revision; never a newer one.
+  /// Replaces an entry of the same or an older revision, but never a newer one.
   void RegisterInterface(const char* name, uint32_t revision, KUInterface* interface);
   void UnregisterInterface(const char* name);
   void EnumerateInterfaces(const Visitor& visitor) const;
   const char* GetRegistryName() const { return registryName_.c_str(); }
-  /// From now on a request for a newer revision than there is prints a message that ends with `hint`.
+  /// From now on, a request for too new a revision prints a message that ends with `hint`.
   void EnableRevisionErrors(std::string hint);
 
  private:
@@ -91,7 +91,7 @@ namespace kt {
 
 class Component;
 
-/// The well-known objects of a simulation by name: "scheduler", "kumoSimulation", "qtrRegistry".
+/// Finds the well-known objects of a simulation by name: "scheduler", "kumoSimulation", "qtrRegistry".
 class ComponentRegistry : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "kt.ComponentRegistry";
@@ -104,10 +104,11 @@ class ComponentRegistry : public eslapi::KUInterface {
   virtual void enumerateComponents(const Visitor& visitor) = 0;
   /// Keeps the component out of enumerations; it is still found by name.
   virtual void hideComponent(const char* name) = 0;
-  /// The new count of users of the component; 0 when there is no such component.
+  /// Changes the number of the component's users. Returns the new number, or 0 if there is no such component.
   virtual uint32_t addUseCount(const char* name, int32_t delta) = 0;
 
-  /// An interface of a named component, or null and in `errorText` the reason. `from` leads to the registry.
+  /// Returns an interface of a named component. If there is none, returns null and sets `errorText` to the
+  /// reason. `from` must provide the registry.
   static eslapi::KUInterface* obtainComponentInterface(eslapi::KUInterface* from, const char* componentName,
                                                        const char* interfaceName, uint32_t minRevision,
                                                        uint32_t* actualRevision = nullptr,
@@ -121,7 +122,7 @@ class ComponentRegistry : public eslapi::KUInterface {
 
 class SimpleComponentRegistry final : public ComponentRegistry {
  public:
-  /// With an owner, requests for interfaces go to the owner.
+  /// If there is an owner, requests for interfaces go there.
   explicit SimpleComponentRegistry(eslapi::KUInterfaceRegistry* owner = nullptr) : owner_(owner) {}
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -145,36 +146,37 @@ class SimpleComponentRegistry final : public ComponentRegistry {
   std::map<std::string, Entry, std::less<>> components_;
 };
 
-/// A model that has to be driven by itself while the simulation runs, steps or stops.
+/// A model that has to be told separately to run, step or stop with the simulation.
 class ControlTarget {
  public:
   virtual ~ControlTarget() = default;
-  /// Both answer whether the model has started.
+  /// Both return whether the model has started.
   virtual bool run() = 0;
   virtual bool step(uint32_t count) = 0;
-  /// Asks it to stop at its next debug point. True when that takes time: it will halt later, and say so.
+  /// Asks the model to stop at its next debug point. If it returns true, it stops later, and then calls
+  /// controlTargetHalted().
   virtual bool debug_stop() = 0;
-  /// Whether it stands at a debug point.
+  /// Whether the model has stopped at a debug point.
   virtual bool is_debuggable() = 0;
 };
 
-/// What a component is given of the simulation that it lives in. This base serves components without one.
+/// What a component can use of its simulation. This base class serves components without one.
 class SimulationContext {
  public:
   virtual ~SimulationContext() = default;
 
-  // For models that are control targets; one that has registered lives until the simulation ends.
+  // For models that are control targets. A registered one must exist until the simulation ends.
   virtual void registerControlTarget(ControlTarget&, const std::string& /*instance*/) {}
   virtual void controlTargetHalted(ControlTarget&, bool /*atDebugPoint*/) {}
-  /// Lets the simulation run while this target takes so many steps.
+  /// Lets the simulation run while this target takes `count` steps.
   virtual void stepControlTarget(ControlTarget&, uint32_t /*count*/) {}
 
-  /// The engine as the component that offers the ports "kumoExec" and "simExec".
+  /// The engine, a component with the ports "kumoExec" and "simExec".
   virtual Component* getSimulationEngine() { return nullptr; }
   virtual eslapi::KUInterfaceRegistry* getGlobalInterface() { return nullptr; }
 };
 
-/// Whether the program is the platform's own, not a simulation that includes it.
+/// Whether the platform runs in its own program, and not in a simulation that embeds it.
 void setStandalonePlatform();
 bool isStandalonePlatform();
 

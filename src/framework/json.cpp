@@ -105,7 +105,7 @@ JSONValue& JSONValue::operator[](std::string_view key) { return getObject()[std:
 
 namespace {
 
-// What follows the backslash for each byte that has a short escape.
+// The bytes with a short escape, and at the same positions the letters of their escapes.
 constexpr std::string_view kEscaped = "\"\\\b\f\n\r\t", kEscapes = "\"\\bfnrt";
 
 void appendString(std::string& text, std::string_view value) {
@@ -122,8 +122,8 @@ void appendString(std::string& text, std::string_view value) {
   text += '"';
 }
 
-// The shortest text that reads back as the same number. Whole ones are too large for an integer here, so they
-// get an exponent.
+// Writes the shortest text that reads back as the same number. Whole numbers only get here if they are too
+// large for an integer, so they need an exponent.
 void appendDouble(std::string& text, double value) {
   if (!std::isfinite(value)) {
     text += "null";  // JSON has no such numbers
@@ -214,7 +214,7 @@ bool JSONReader::parse(JSONValue& value, bool allowTrailing) {
 
 bool JSONReader::fail(std::string_view message) {
   const std::string_view before = text_.substr(0, place_);
-  const size_t lineStart = before.rfind('\n') + 1;  // 0 without one
+  const size_t lineStart = before.rfind('\n') + 1;  // 0 if there is none
   errorText_ =
       formatText("Error: %.*s\nat line %zu column %zu\n", static_cast<int>(message.size()), message.data(),
                  static_cast<size_t>(std::ranges::count(before, '\n')), place_ - lineStart);

@@ -1,5 +1,5 @@
-// JSON documents: values with strict access, and their text. Strings hold bytes; a byte that isn't printable
-// ASCII is written as an escape.
+// JSON documents: values with strict type checks, and their conversion from and to text. Strings hold bytes;
+// a byte that isn't printable ASCII is written as an escape.
 #pragma once
 
 #include <concepts>
@@ -26,7 +26,7 @@ class JSONValue {
   // zero.
   enum class Type { Null, Bool, UnsignedInteger, NegativeInteger, FloatingPoint, String, Array, Object };
 
-  /// What a wrong access throws; the message is for the user.
+  /// Thrown by an invalid access. The message is for users.
   class SerializationException : public std::exception {
    public:
     explicit SerializationException(std::string message) : message_(std::move(message)) {}
@@ -58,7 +58,7 @@ class JSONValue {
       content_ = static_cast<uint64_t>(value);
     }
   }
-  /// A whole number becomes an integer as far as 64 bits reach.
+  /// A whole number becomes an integer if it fits into 64 bits.
   JSONValue(double value);
   JSONValue(std::string text) : content_(std::move(text)) {}
   JSONValue(std::string_view text) : content_(std::string(text)) {}
@@ -77,14 +77,14 @@ class JSONValue {
   bool isArray() const { return type() == Type::Array; }
   bool isNull() const { return type() == Type::Null; }
 
-  /// A number that fits into the type, or throws.
+  /// Returns the integer, or throws if it doesn't fit into the type.
   template <std::integral T>
   requires(!std::same_as<T, bool>) T get()
   const {
     using Limits = std::numeric_limits<T>;
     return static_cast<T>(integer(Limits::min(), Limits::max()));
   }
-  /// An integer too, if it has an exact double.
+  /// Also converts an integer, if a double can hold it exactly.
   double getDouble() const;
   bool getBool() const;
   const std::string& getString() const;
@@ -93,17 +93,17 @@ class JSONValue {
   Array& getArray() { return const_cast<Array&>(std::as_const(*this).getArray()); }
   Object& getObject() { return const_cast<Object&>(std::as_const(*this).getObject()); }
 
-  /// Of an array or an object.
+  /// The size of an array or an object.
   size_t size() const;
-  /// Returns the array, so that calls chain.
+  /// Returns the array, so that calls can be chained.
   JSONValue& append(JSONValue element);
   const JSONValue& at(size_t index) const;
   const JSONValue& at(std::string_view key) const;
   bool has(std::string_view key) const { return getObject().contains(key); }
-  /// The member, new and null when it wasn't there.
+  /// Returns the member. A missing one is added as null.
   JSONValue& operator[](std::string_view key);
 
-  /// An empty text, array or object in place of what was there.
+  /// Replaces the value with an empty text, array or object.
   template <class T>
   T& emplace() {
     return content_.emplace<T>();
@@ -112,7 +112,7 @@ class JSONValue {
   bool operator==(const JSONValue&) const = default;
 
  private:
-  /// The integer's bits, if it lies between the limits.
+  /// The integer's bits. Throws if it isn't between the limits.
   uint64_t integer(int64_t min, uint64_t max) const;
 
   std::variant<std::monostate, bool, uint64_t, int64_t, double, std::string, Array, Object> content_;
@@ -138,13 +138,13 @@ class JSONStreamWriter {
   std::vector<std::string_view> first_;
 };
 
-/// Reads one document from a text, with hexadecimal integers beside what JSON has. Strings are printable
-/// ASCII with escapes up to \u00ff, one for each byte. Of repeated members the last one counts.
+/// Reads one document from a text. Besides JSON, it accepts hexadecimal integers. Strings are printable ASCII
+/// with escapes up to \u00ff, one for each byte. If a member is repeated, the last one counts.
 class JSONReader {
  public:
   explicit JSONReader(std::string_view text) : text_(text) {}
 
-  /// False when the text is no document; the value is then null and `errorText` says what is wrong and where.
+  /// If the text isn't a document, returns false; `value` is then null, and `errorText` says why and where.
   bool parse(JSONValue& value, bool allowTrailing = false);
   /// "Error: Invalid value\nat line 0 column 5\n"; both count from 0.
   const std::string& errorText() const { return errorText_; }

@@ -1,4 +1,4 @@
-// Listeners that may register and leave while they are being called.
+// Listeners that may be added and removed while they are being called.
 #pragma once
 
 #include <algorithm>
@@ -8,12 +8,12 @@
 
 namespace kt {
 
-/// In the order of registration, so that runs are repeatable. `T` is a pointer or another small value whose
-/// default stands for nobody.
+/// They are called in the order in which they were added, so that runs are repeatable. `T` is a pointer or
+/// another small value whose default means no listener.
 template <class T>
 class Listeners {
  public:
-  /// The same listener may be there twice and is then called twice.
+  /// A listener that is added twice is called twice.
   void add(T listener) { entries_.push_back(std::move(listener)); }
 
   bool remove(const T& listener) {
@@ -30,7 +30,7 @@ class Listeners {
   bool empty() const { return std::all_of(entries_.begin(), entries_.end(), isNobody); }
   bool isCalling() const { return calls_ != 0; }
 
-  /// Calls `call(listener)` for everyone who was there at the start and hasn't left since.
+  /// Calls `call(listener)` for each listener that was there at the start and hasn't been removed since.
   template <class Call>
   void each(Call call) {
     const Calling calling(*this);

@@ -1,4 +1,4 @@
-// Which parameters a program that embeds the platform leaves to its users.
+// For programs that embed the platform: selects the parameters that their users can set.
 //
 //   kt::GlobalSystemAttributes filter;  // before the platform is made
 //   filter.addExclusion("*");
@@ -11,8 +11,8 @@
 
 namespace kt {
 
-/// A filter on names for the whole process, as long as it exists. The last rule that matches decides; a name
-/// that none matches passes. Patterns are those of GlobStyleMatch; a faulty one is reported and left out.
+/// Filters names in the whole process, as long as it exists. The last rule that matches decides; a name that
+/// no rule matches passes. Patterns are those of GlobStyleMatch; an invalid one is reported and ignored.
 class GlobalSystemAttributes {
  public:
   GlobalSystemAttributes();

@@ -6,10 +6,10 @@
 
 namespace kt {
 
-/// The readable name of a type, as "kt::Port".
+/// The readable name of a type, such as "kt::Port".
 std::string typeName(const std::type_info& type);
 
-/// One node of the tree. Its hierarchical name, "board.uart.tqbus", is what every message calls it.
+/// One node of the tree. Messages use its hierarchical name, such as "board.uart.tqbus".
 class Node {
  public:
   explicit Node(std::string name = {}) : name_(std::move(name)) {}
@@ -28,7 +28,7 @@ class Node {
 
  private:
   std::string name_;
-  Node* parent_ = nullptr;  // the owner, who outlives this node
+  Node* parent_ = nullptr;  // the owner, which outlives this node
 };
 
 }  // namespace kt

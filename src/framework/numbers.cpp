@@ -11,7 +11,7 @@
 namespace kt {
 
 std::optional<uint64_t> parseNumber(std::string_view text) {
-  const std::string number(text);  // the C library wants a zero at the end
+  const std::string number(text);  // the C library needs a zero at the end
   char* end = nullptr;
   errno = 0;
   const uint64_t value = std::strtoull(number.c_str(), &end, 0);

@@ -11,7 +11,7 @@ namespace kt {
 
 class Params {
  public:
-  /// One value, present or not, for the length of a read or a write: `params["size"].getUInt64(size)`.
+  /// A temporary object to read or write one value, which may be missing: `params["size"].getUInt64(size)`.
   class Entry;
 
   using Map = std::map<std::string, std::string, std::less<>>;
@@ -28,20 +28,20 @@ class Params {
   size_t size() const { return entries_.size(); }
   bool operator==(const Params&) const = default;
 
-  /// Stores "key=value", both trimmed; false when one of them is missing.
+  /// Stores "key=value" without the blanks around both parts. Returns false if one of them is missing.
   bool parseAssignment(std::string_view text);
   void copyFrom(const Params& other);
   /// Stores the other set's values under "prefix.key".
   void addWithPrefix(std::string_view prefix, const Params& other);
-  /// The values of "child.key" under "key".
+  /// The values for a child: "child.key" becomes "key".
   Params getChildParams(std::string_view child) const;
 
   /// A reference that `substitute` couldn't replace.
   struct Unknown {
-    std::string name;  // empty when there is none after the '$'
-    size_t position;   // of the name, in the text as given
+    std::string name;  // empty if there is none after the '$'
+    size_t position;   // of the name, in the original text
   };
-  /// The text with $name and ${name} replaced by their values and $$ by $. What is unknown stays as it is.
+  /// The text with $name and ${name} replaced by their values, and $$ by $. Unknown names stay unchanged.
   std::string substitute(std::string_view text, std::vector<Unknown>& errors) const;
 
  private:
@@ -50,17 +50,17 @@ class Params {
 
 class Params::Entry {
  public:
-  // Each of these leaves its output alone and returns false when the value isn't there. Numbers are in C
-  // notation, "true" is 1, and a text that is no number is 0.
+  // If the value is missing, these return false and don't change their output. Numbers are in C notation,
+  // "true" is 1, and any other text that isn't a number is 0.
   bool getText(std::string& out) const;
-  bool getUInt(uint32_t& out) const;    // beyond the range: the largest
-  bool getUInt32(uint32_t& out) const;  // beyond the range: the low 32 bits
-  bool getInt(int32_t& out) const;      // beyond the range: the nearest
+  bool getUInt(uint32_t& out) const;    // out of range: the largest
+  bool getUInt32(uint32_t& out) const;  // out of range: the low 32 bits
+  bool getInt(int32_t& out) const;      // out of range: the nearest
   bool getInt64(int64_t& out) const;
   bool getUInt64(uint64_t& out) const;
-  bool getBool(bool& out) const;  // false are "false", "0" and the empty text
+  bool getBool(bool& out) const;  // false for "false", "0" and the empty text
 
-  /// The stored text; empty when there is none.
+  /// The stored text, or an empty one if there is none.
   const std::string& text() const;
   operator uint32_t() const { return read(&Entry::getUInt32); }
   operator uint64_t() const { return read(&Entry::getUInt64); }
@@ -86,7 +86,7 @@ class Params::Entry {
     return value;
   }
 
-  Params* params_;  // written through only by an entry that isn't const
+  Params* params_;  // only changed by entries that aren't const
   std::string key_;
 };
 

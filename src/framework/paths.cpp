@@ -15,7 +15,7 @@ namespace {
 std::string toUtf8(std::string_view text) {
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
   if (!text.starts_with("\xFF\xFE")) return std::string(text);
-  std::string result;  // from UTF-16, as PowerShell writes what a program prints
+  std::string result;  // from UTF-16, in which PowerShell saves the output of programs
   for (size_t i = 2; i + 1 < text.size(); i += 2)
     appendUtf8(result, static_cast<uint8_t>(text[i]) | static_cast<uint8_t>(text[i + 1]) << 8);
   return result;
@@ -33,7 +33,8 @@ std::filesystem::path moduleDirectory(const void* address) {
   void* module = nullptr;
   if (!address || !dladdr1(address, &info, &module, RTLD_DL_LINKMAP)) return {};
   const std::string_view file = static_cast<const link_map*>(module)->l_name;
-  // The program has none there. That in `info` is what it was called by, maybe a name of something else here.
+  // It is empty for the program itself. `info` only has the name that was typed to start it, which may mean
+  // another file in the current directory.
   if (file.empty()) return programPath().parent_path();
   std::error_code error;
   return std::filesystem::canonical(file, error).parent_path();
@@ -58,7 +59,7 @@ std::istringstream openText(const std::filesystem::path& file) {
   std::ostringstream bytes;
   if (in.peek() != std::ifstream::traits_type::eof()) bytes << in.rdbuf();
   std::istringstream text(replaceAll(toUtf8(bytes.str()), "\r\n", "\n"));
-  text.setstate(in.rdstate() & ~std::ios::eofbit);  // a file that is missing, or a folder
+  text.setstate(in.rdstate() & ~std::ios::eofbit);  // a missing file or a folder is an error
   return text;
 }
 

@@ -1,4 +1,4 @@
-// Where the program and its libraries lie, directories that it makes, and files that users name.
+// The paths of the program and its libraries, directories that it creates, and files that users name.
 #pragma once
 
 #include <filesystem>
@@ -10,18 +10,18 @@
 namespace kt {
 
 std::filesystem::path programPath();
-/// The directory of the library (or program) that holds a function or an object; empty when none does.
+/// The directory of the library (or program) that contains a function or an object; empty if there is none.
 std::filesystem::path moduleDirectory(const void* address);
 
-/// Makes a directory with its missing parents. Its full path; empty when the path is relative or it can't be
-/// made.
+/// Creates a directory with its missing parents. Returns its full path, or an empty one if the given path is
+/// relative or the directory can't be created.
 std::filesystem::path createDirectories(const std::filesystem::path& path);
 
 /// The two parts of "INSTANCE=FILE". The instance may be missing, and the file's folders may have a '=' in
 /// their names.
 std::pair<std::string, std::string> splitInstance(std::string_view argument);
 
-/// Opens a text in UTF-8 with line feeds, however Windows' editors and shells have written it.
+/// Opens a text file. Files from editors and shells on Windows are converted to UTF-8 with line feeds.
 std::istringstream openText(const std::filesystem::path& file);
 
 }  // namespace kt

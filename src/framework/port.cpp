@@ -95,7 +95,7 @@ Port::Events& Port::events() {
 }
 
 void Port::shareEvents(Port& other) {
-  Events& theirs = other.events();  // which may have come here and done it
+  Events& theirs = other.events();  // this may have called shareEvents() itself
   if (events().changing.isBoundTo(theirs.changing)) return;
   events_->changing.bind(theirs.changing);
   events_->changed.bind(theirs.changed);

@@ -20,30 +20,30 @@ namespace kt {
 /// Connecting two ports binds the behaviours that have the same name on both sides.
 class Port : public Node {
  public:
-  /// The id is a qualified name, or else it counts as none.
+  /// An id that isn't a qualified name counts as missing.
   explicit Port(std::string_view protocolId = {}) : protocolId_(protocolId) {}
 
   const std::string& getName() const override;
   std::string_view getProtocolId() const;
-  /// In the order of the protocol: `for (ConnectorBase* behaviour : port.behaviours())`.
+  /// The behaviours, in the order of the protocol: `for (ConnectorBase* behaviour : port.behaviours())`.
   auto behaviours() const { return Behaviours{first_}; }
   ConnectorBase* findBehaviour(std::string_view name) const;
 
-  /// True when every behaviour of this port has a fitting one in the other.
+  /// True if the other port has a compatible behaviour for each one of this port.
   bool isCompatible(const Port& other) const;
-  /// Connects from this port to the other. A behaviour of the same name but of another kind ends the program
-  /// with a report; the null port refuses with false.
+  /// Connects this port to the other. If they have behaviours of the same name but of different kinds,
+  /// reports this and ends the program. Returns false for the null port.
   virtual bool connectTo(Port& other);
   void disconnectFrom(Port& other);
   void unbindAll();
   void dump(std::ostream& out);
-  /// A port of the same protocol that is connected to nobody. It owns its connectors.
+  /// Returns a new, unconnected port of the same protocol. It owns its connectors.
   std::unique_ptr<Port> clone() const;
 
-  /// What a failed `findPort` answers: every connection is refused.
+  /// The port that a failed `findPort` returns. It refuses every connection.
   static Port& null();
 
-  /// Called around every connection and disconnection of this port, and of the ports that it is connected to.
+  /// Called before and after each connection or disconnection of this port, or of a port connected to it.
   PeerConnector<void()>& portConnectionChanging() { return events().changing; }
   PeerConnector<void()>& portConnectionChanged() { return events().changed; }
 
@@ -64,7 +64,7 @@ class Port : public Node {
     Iterator end() const { return {nullptr}; }
   };
 
-  /// Few ports are watched: the events exist where somebody asked for them, and in all ports around.
+  /// Few ports are watched: the events only exist if they are used, here or in a connected port.
   struct Events {
     explicit Events(Port* port)
         : changing(port, "portConnectionChanging", false), changed(port, "portConnectionChanged", false) {}

@@ -1,5 +1,5 @@
-// The port protocols that any component may use. Those that carry bus traffic are in bus/ports.h.
-// Behaviours connect by name, so ports of different protocols go together where they share behaviours.
+// The port protocols that any component may use. Those that carry bus traffic are in bus/ports.h. Behaviours
+// connect by name, so ports of different protocols can be connected if they share behaviours.
 #pragma once
 
 #include <cstdint>
@@ -37,7 +37,7 @@ struct Signal : Port {
   }
 };
 
-/// A wire that can be asked for its state.
+/// A wire whose state can be read.
 struct StateSignal : Signal {
   StateSignal() : Signal("ZURN::kt.StateSignal") {}
   PeerConnector<State()> getValue{this, "getValue"};
@@ -54,7 +54,7 @@ struct ValuePort : Port {
 using Value = ValuePort<uint32_t>;
 using Value_64 = ValuePort<uint64_t>;
 
-/// A number that can also be asked for.
+/// A number that can also be read.
 template <class T>
 struct ValueStatePort : ValuePort<T> {
   PeerConnector<T()> getValue{this, "getValue"};
@@ -91,7 +91,7 @@ struct TimerControlPort : Port {
 using TimerControl = TimerControlPort<uint32_t>;
 using TimerControl64 = TimerControlPort<uint64_t>;
 
-/// Tells that a clock timer has expired. The result is the next count to start it with, or 0.
+/// Reports that a clock timer has expired. The result is the next count to start it with, or 0.
 template <class T>
 struct TimerCallbackPort : Port {
   PeerConnector<T()> signal{this, "signal"};
@@ -99,7 +99,7 @@ struct TimerCallbackPort : Port {
 using TimerCallback = TimerCallbackPort<uint32_t>;
 using TimerCallback64 = TimerCallbackPort<uint64_t>;
 
-/// What a processor tells of its progress.
+/// What a processor reports about its progress.
 struct InstructionCount : Port {
   MasterConnector<uint64_t()> getValue{this, "getValue"};
   MasterConnector<uint32_t()> getRunState{this, "getRunState"};
@@ -127,18 +127,18 @@ struct SerialData : Port {
   PeerConnector<uint8_t()> signalsGet{this, "signalsGet"};
 };
 
-/// From the destination address to the end of the data, without a check sequence. The bytes are the sender's.
+/// From the destination address to the end of the data, without a check sequence. The sender owns the bytes.
 struct EthernetFrame {
   std::span<const uint8_t> bytes;
 };
 
-/// Frames between an Ethernet controller (the master) and the host. A frame is valid during the call only.
+/// Frames between an Ethernet controller (the master) and the host. A frame is only valid during the call.
 struct VirtualEthernet : Port {
   SlaveConnector<void(EthernetFrame*)> sendToSlave{this, "sendToSlave"};
   MasterConnector<void(EthernetFrame*)> sendToMaster{this, "sendToMaster"};
 };
 
-/// The map of a bus decoder. Each call answers the port that traffic to the range leaves through; ends are
+/// The map of a bus decoder. Mappings return the port through which accesses to the range leave. Ends are
 /// inclusive, and the newest range wins.
 struct AddressMapControl : Port {
   AddressMapControl() : Port("ZURN::Builtin.AddressablePortProtocol") {}

@@ -10,8 +10,8 @@
 
 namespace kt {
 
-/// The simulation's component "SingletonRegistry". It destroys itself with its last hold: one belongs to the
-/// simulation, and each object that somebody uses is another. What nobody uses then is disposed of.
+/// The simulation's component "SingletonRegistry". When the simulation has ended and none of the registered
+/// objects is in use any more, it disposes of them and destroys itself.
 ///
 ///   auto* shared = kt::SingletonRegistry::obtain(simulation);
 ///   if (!shared->lookup("heat", true)) shared->registerObject("heat", &heat, std::make_unique<EndHeat>());
@@ -22,24 +22,24 @@ class SingletonRegistry final : public eslapi::KUInterface {
   static constexpr const char* name = "kt.SingletonRegistry";
   static constexpr uint32_t revision = 0;
 
-  /// Ends an object that was registered with it.
+  /// Destroys the object that was registered with it.
   class Disposer {
    public:
     virtual ~Disposer() = default;
     virtual void dispose() = 0;
   };
 
-  /// The simulation's registry; whoever asks first makes it. `simulation` leads to the component registry.
-  /// Null when there is none.
+  /// Returns the simulation's registry, and creates it on first use. `simulation` must provide the component
+  /// registry; otherwise, returns null.
   static SingletonRegistry* obtain(KUInterface* simulation);
-  /// Gives back the simulation's own hold, once, at its end. Nothing when nobody has asked for the registry.
+  /// Call this once, when the simulation ends. Does nothing if there is no registry.
   static void dropHold(KUInterface* simulation);
 
-  /// Enters an object, in place of an earlier one of that name, with one user.
+  /// Registers an object with one user. It replaces an earlier object of that name.
   void registerObject(const std::string& name, void* object, std::unique_ptr<Disposer> disposer);
-  /// Null when there is none; otherwise the caller is another user of it, if he wants to be.
+  /// Returns the object, or null if there is none. With `addReference`, the caller becomes another user.
   void* lookup(const std::string& name, bool addReference);
-  /// One user less. The object stays, also without any.
+  /// Removes one user. The object stays registered, even without users.
   void release(const std::string& name);
 
   KUInterface* ObtainInterface(const char* name, uint32_t minRevision, uint32_t* actualRevision) override {

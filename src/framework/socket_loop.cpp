@@ -21,14 +21,14 @@ namespace kt {
 
 namespace {
 
-constexpr size_t kLastWords = size_t{16} << 20;  // taken from a peer that left while it was held back
+constexpr size_t kLastWords = size_t{16} << 20;  // where receiveAll() stops
 
 thread_local const SocketLoop* currentLoop = nullptr;
 
 bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
-/// What the socket has taken and the peer's side hasn't. It tells of a peer that reads slowly, for which the
-/// socket can take nothing more for many seconds.
+/// The bytes that the socket has taken, but the peer's host hasn't received yet. If a peer reads slowly, the
+/// socket may take nothing for many seconds, while this number still changes.
 size_t bytesOnTheWay(const LoopSocket& socket) {
   int bytes = 0;
   ioctl(socket.descriptor(), SIOCOUTQ, &bytes);
@@ -50,7 +50,7 @@ class Listener final : public LoopSocket {
       accepted_(ntohl(peer.sin_addr.s_addr), ntohs(peer.sin_port), std::move(client));
     }
     if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
-    resting_ = true;  // the client goes on waiting until something is free again
+    resting_ = true;  // the client has to wait until the host has resources again
     loop_.after(std::chrono::milliseconds(100), [this] { resting_ = false; });
   }
 
@@ -68,8 +68,8 @@ FileDescriptor openWakeUp() {
 
 FileDescriptor openListener(uint32_t host, uint16_t port) {
   FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!socket) return socket;  // errno tells why
-  const int on = 1;            // else the connections of the last run keep the port for a minute
+  if (!socket) return socket;  // errno says why
+  const int on = 1;            // otherwise, connections of the last run block the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   sockaddr_in address{};
   address.sin_family = AF_INET;
@@ -107,7 +107,7 @@ void SocketConnection::send(std::string bytes) {
   } else if (isTooMuch) {
     loop_.post([self = shared_from_this()] { self->release(); });
   } else if (needsLoop) {
-    loop_.post([] {});  // so that it waits for the socket
+    loop_.post([] {});  // wakes the loop, so that it waits for this socket, too
   }
 }
 
@@ -121,8 +121,8 @@ size_t SocketConnection::trySend(std::string_view bytes) {
   return descriptor() < 0 ? 0 : write(bytes);
 }
 
-/// How much the socket takes at once. The loop itself notices a broken connection, and takes what the peer
-/// sent before. The caller holds the lock.
+/// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
+/// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_) {
@@ -138,7 +138,7 @@ size_t SocketConnection::write(std::string_view bytes) {
   return taken;
 }
 
-/// The caller holds the lock.
+/// The caller must hold the lock.
 void SocketConnection::flush() {
   sent_ += write(std::string_view(output_).substr(sent_));
   if (sent_ == output_.size()) {
@@ -179,7 +179,7 @@ void SocketConnection::release() {
 
 void SocketConnection::closed() {
   if (onClosed) onClosed();
-  onData = onDrained = onEnd = onClosed = nullptr;  // they may hold this connection
+  onData = onDrained = onEnd = onClosed = nullptr;  // they may own this connection
 }
 
 std::string LoopSocket::peerAddress() const {
@@ -214,7 +214,7 @@ void SocketConnection::ready(short events) {
       release();
     }
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "Connection of %s closed: %s\n", peerAddress().c_str(), error.what());
+    std::fprintf(stderr, "Connection from %s closed: %s\n", peerAddress().c_str(), error.what());
     release();
   }
 }
@@ -224,13 +224,13 @@ void SocketConnection::receiveAll() {
   }
 }
 
-/// False when there was nothing.
+/// Returns false if there was nothing to read.
 bool SocketConnection::receive() {
   char block[65536];
   const ssize_t count = recv(descriptor(), block, sizeof block, 0);
   if (count > 0) {
-    // Else a peer that sends a message in pieces would hold the second one back for 40 ms.
-    const int on = 1;  // until the next answer
+    // Acknowledge at once, or a peer that sends a message in pieces holds the second one back for 40 ms.
+    const int on = 1;  // the system resets this later
     setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
     input.append(block, count);
     if (onData) onData();
@@ -292,7 +292,7 @@ void SocketLoop::post(Task task) {
 void SocketLoop::catchUp(const Task& task) {
   std::latch done(1);
   post([&] {
-    post([&] {  // runs after the next look at the sockets
+    post([&] {  // runs after the sockets were served
       task();
       done.count_down();
     });
@@ -320,7 +320,7 @@ void SocketLoop::run() {
   sigset_t all;  // signals belong to the program's own threads
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
-  // The last round still accepts and serves whoever has come before the end.
+  // The last round still accepts and serves clients that connected before the end.
   while (!patience_) {
     runTasks();
     serveSockets();
@@ -330,11 +330,11 @@ void SocketLoop::run() {
   forgetClosedSockets();
 }
 
-/// A peer's own buffers hide what it does: one that reads slowly takes a lot at a time, with long pauses.
+/// Peers have buffers of their own: one that reads slowly seems to take a lot at a time, with long pauses.
 void SocketLoop::sendTheRest() {
   constexpr std::chrono::seconds kSilence{1}, kLongest{60};
   const auto start = Clock::now();
-  auto latest = start;  // when a peer has taken something
+  auto latest = start;  // when a peer last took something
   bool isTold = false;
   for (size_t before = 0; isSending(); runTasks(), serveSockets()) {
     size_t onTheWay = 0;
@@ -372,7 +372,7 @@ void SocketLoop::runTasks() {
 
 void SocketLoop::serveSockets() {
   forgetClosedSockets();
-  const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // handlers add and release
+  const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // copied, since handlers change the list
   std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
   for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
   heard_ = Clock::now();
@@ -390,7 +390,7 @@ bool SocketLoop::isSending() const {
 }
 
 int SocketLoop::waitingTime() const {
-  constexpr int kLastLooks = 10;  // nothing tells when a peer has received everything
+  constexpr int kLastLooks = 10;  // in ms; there is no event when a peer has received everything
   if (patience_) return isSending() ? kLastLooks : 0;
   if (timers_.empty()) return -1;
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());

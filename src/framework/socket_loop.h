@@ -1,5 +1,5 @@
-// The event loop for sockets: one thread serves any number of them and waits for none, so that no peer can
-// hold up another or the simulation. Terminals, debug servers and network back ends each own one.
+// The event loop for sockets: one thread serves any number of them and never blocks, so that no peer can hold
+// up another or the simulation. Terminals, debug servers and network back ends have one loop each.
 #pragma once
 
 #include <atomic>
@@ -21,7 +21,7 @@ namespace kt {
 
 class SocketLoop;
 
-/// Anything with a non-blocking descriptor that a loop can serve. Derive from it for what isn't a stream.
+/// Anything with a non-blocking descriptor that a loop can serve. Derive from it for anything but streams.
 class LoopSocket {
  public:
   explicit LoopSocket(FileDescriptor socket) : socket_(std::move(socket)) {}
@@ -29,7 +29,7 @@ class LoopSocket {
 
   virtual short wanted() const = 0;      // POLLIN, POLLOUT: what to wait for, asked before every wait
   virtual void ready(short events) = 0;  // what poll() found
-  virtual bool isSending() const { return false; }  // a loop that stops waits for a peer that goes on reading
+  virtual bool isSending() const { return false; }  // a stopping loop then waits while the peer still reads
   virtual void release() { socket_.reset(); }       // closes the descriptor; the loop then forgets the socket
   virtual void closed() {}  // called last, by the loop itself, never from within a call to it
 
@@ -41,30 +41,30 @@ class LoopSocket {
 };
 
 /// A connected stream with buffers of its own. send() and close() can be called on any thread while the loop
-/// lives; all else, and every handler, belongs to the loop's thread. A handler that throws costs its
-/// connection; onClosed mustn't.
+/// exists; everything else, and every handler, belongs to the loop's thread. If a handler throws, its
+/// connection is closed; onClosed mustn't throw.
 class SocketConnection final : public LoopSocket, public std::enable_shared_from_this<SocketConnection> {
  public:
   SocketConnection(SocketLoop& loop, FileDescriptor socket);
 
-  std::function<void()> onData;     // `input` has grown: take what is complete from it and leave the rest
-  std::function<void()> onDrained;  // all output has gone and the socket takes more
-  std::function<void()> onEnd;      // the peer has said all, and may wait for answers; else this closes
-  std::function<void()> onClosed;   // the connection has ended, from whichever side; called last, on its own
+  std::function<void()> onData;     // `input` has grown: remove complete messages and leave the rest
+  std::function<void()> onDrained;  // all output was sent, and the socket takes more
+  std::function<void()> onEnd;      // the peer sends no more, but may still read; by default, close()
+  std::function<void()> onClosed;   // the connection has ended, from either side; always called last
 
-  std::string input;                      // received and not yet taken
+  std::string input;                      // received, and not removed yet
   size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
 
   void send(std::string bytes);
-  /// What send() was given and the socket hasn't taken yet. Any thread may ask.
+  /// How much of the output the socket hasn't taken yet. Any thread may call this.
   size_t unsentBytes() const;
-  /// Gives the socket what it takes at once and returns how much that was. After a short count onDrained
-  /// follows.
+  /// Sends as much as the socket takes at once, and returns how much that was. If it wasn't everything,
+  /// onDrained is called later.
   size_t trySend(std::string_view bytes);
-  /// Ends the connection when all output has gone, or the peer has taken none of it for 5 s.
+  /// Ends the connection when all output was sent, or when the peer has read none of it for 5 s.
   void close();
-  /// Adds to `input` what the peer has sent until now, also beyond the limit.
+  /// Adds everything that the peer has sent so far to `input`, even beyond the limit.
   void receiveAll();
 
   short wanted() const override;
@@ -82,9 +82,9 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   SocketLoop& loop_;
   std::atomic<bool> closing_ = false;
-  bool hasEnded_ = false;           // the peer says no more
+  bool hasEnded_ = false;           // the peer sends no more
   mutable std::mutex outputMutex_;  // also keeps the socket open while it is written to
-  std::string output_;              // not yet taken by the socket, from `sent_` on
+  std::string output_;              // from `sent_` on, the socket hasn't taken it yet
   size_t sent_ = 0;
   bool blocked_ = false;  // the socket has refused bytes
 };
@@ -95,29 +95,29 @@ class SocketLoop {
  public:
   using Task = std::function<void()>;
   using Accepted = std::function<void(std::shared_ptr<SocketConnection>)>;
-  /// The other end of a new connection, and its socket.
+  /// Gets the peer's address and port, and the socket of the new connection.
   using AcceptedSocket = std::function<void(uint32_t address, uint16_t port, FileDescriptor socket)>;
-  /// IPv4 addresses to listen on, and so who can come.
+  /// IPv4 addresses to listen on: they decide who can connect.
   enum Reach : uint32_t { ThisHost = 0x7F000001, AnyHost = 0 };
 
-  explicit SocketLoop(const std::string& threadName);  // 15 characters are shown
+  explicit SocketLoop(const std::string& threadName);  // the host shows 15 characters
   ~SocketLoop();                                       // stops, and waits for the thread
 
   /// Listens on the first free port from `first` to `last` and returns it, or 0 if there is none (see errno).
   /// `accepted` gets each new connection and sets its handlers.
   uint16_t listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted);
-  /// Listens on one port (any free one for 0) of an IPv4 address of this host, or of all for 0. `accepted`
-  /// decides what becomes of a new socket.
+  /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses (0 for all of them).
+  /// `accepted` decides what to do with a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
-  /// Whether somebody waits to be accepted, where it listened last. Any thread may ask.
+  /// Whether a client waits to be accepted on the port that was opened last. Any thread may call this.
   bool hasCaller() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
-  /// Returns when the loop has served all that its sockets hold by now, and then run the task. Not for its
-  /// own thread, nor once it has been stopped.
+  /// Waits until the loop has served everything that its sockets have received so far, and has then run the
+  /// task. Don't call this on the loop's own thread, or after stop().
   void catchUp(const Task& task);
-  /// Ends the loop as soon as all output has gone, or no peer has taken any of it for so long. Who still
-  /// reads after a minute is left, too. Returns at once.
+  /// Ends the loop when all output was sent, when no peer has read any of it for as long as `patience`, or
+  /// after a minute. Returns at once.
   void stop(std::chrono::milliseconds patience = std::chrono::seconds(5));
 
   void add(std::shared_ptr<LoopSocket> socket);
@@ -133,11 +133,11 @@ class SocketLoop {
   void serveSockets();
   void sendTheRest();
   bool isSending() const;
-  int waitingTime() const;  // as poll() wants it
+  int waitingTime() const;  // for poll(): in ms, or -1 for no limit
 
   std::vector<std::shared_ptr<LoopSocket>> sockets_;
   std::multimap<Clock::time_point, Task> timers_;
-  Clock::time_point heard_;  // all that came until then, and only then run the timers that are due
+  Clock::time_point heard_;  // when the sockets were last polled: timers that are due later must wait
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
 
   std::atomic<int> listener_ = -1;

@@ -74,7 +74,7 @@ TEST(SocketLoop, aFullInputHoldsThePeerBackUntilItIsTaken) {
   while (inputSize() < 4) std::this_thread::yield();
 }
 
-TEST(SocketLoop, aHandlerThatThrowsCostsItsConnectionOnly) {
+TEST(SocketLoop, aHandlerThatThrowsOnlyLosesItsConnection) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
     connection->onData = [&c = *connection] {

@@ -1,4 +1,4 @@
-// A blocking client for tests of whatever listens on a port of this host. Every wait ends after a minute.
+// A blocking client to test servers on this host. Every wait ends after a minute.
 #pragma once
 
 #include <arpa/inet.h>
@@ -12,7 +12,7 @@
 
 namespace kt {
 
-/// Where other machines find this host; 0 if it has no network.
+/// The address by which other machines reach this host; 0 if it has no network.
 inline uint32_t hostAddress() {
   const FileDescriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   sockaddr_in address{.sin_family = AF_INET, .sin_port = 1, .sin_addr = {htonl(0xCB007101)}, .sin_zero = {}};
@@ -41,7 +41,7 @@ class SocketTestClient {
            static_cast<ssize_t>(bytes.size());
   }
 
-  /// Exactly so many bytes; fewer when the connection ends or falls silent before.
+  /// Receives exactly `count` bytes, or fewer if the connection ends or nothing more arrives.
   std::string receive(size_t count) {
     std::string bytes(count, '\0');
     size_t got = 0;
@@ -52,7 +52,7 @@ class SocketTestClient {
     return bytes;
   }
 
-  /// Everything up to the end of the connection.
+  /// Receives everything up to the end of the connection.
   std::string receiveAll() {
     std::string all;
     for (std::string part; !(part = receive(65536)).empty();) all += part;

@@ -1,4 +1,4 @@
-// For threads that sleep until it is time for something, or until they are told to stop.
+// For threads that sleep for some time, or until they are told to stop.
 #pragma once
 
 #include <chrono>
@@ -11,7 +11,7 @@
 
 namespace kt {
 
-/// False when the thread is to stop.
+/// Returns false if the thread should stop.
 inline bool sleepUnlessStopped(std::chrono::duration<double> time, std::stop_token stop) {
   std::mutex mutex;
   std::unique_lock lock(mutex);
@@ -19,7 +19,7 @@ inline bool sleepUnlessStopped(std::chrono::duration<double> time, std::stop_tok
   return !stop.stop_requested();
 }
 
-/// A thread that only matters when something hangs. On a host that has no thread left, all else goes on.
+/// Starts a thread that only matters if something hangs. Does nothing if the host has no thread left.
 template <class Work>
 std::jthread startWatching(Work work) {
   try {

@@ -5,7 +5,7 @@
 
 namespace kt {
 
-// Lives on the stack of the thread that waits; the queue's lock guards it.
+// On the stack of the thread that waits. The queue's lock guards it.
 struct TaskQueue::Waiter {
   enum class State { Waiting, Done, Cancelled } state = State::Waiting;
   std::exception_ptr error;
@@ -13,7 +13,7 @@ struct TaskQueue::Waiter {
 
   void end(State how) {
     state = how;
-    ended.notify_one();  // under the lock, because the waiter may be gone right after it
+    ended.notify_one();  // under the lock, because the waiter may be destroyed right after it
   }
 };
 
@@ -23,7 +23,7 @@ TaskQueue& TaskQueue::instance() {
 }
 
 namespace {
-// Makes the queue while the program is loaded, on its main thread.
+// Creates the queue on the main thread, while the program is being loaded.
 [[maybe_unused]] const TaskQueue& made = TaskQueue::instance();
 }  // namespace
 
@@ -53,7 +53,7 @@ bool TaskQueue::append(Task task) {
 bool TaskQueue::post(Work work, const void* owner) { return append({std::move(work), owner, nullptr}); }
 
 void TaskQueue::withdraw(const void* owner) {
-  std::deque<Task> dropped;  // destroyed without the lock
+  std::deque<Task> dropped;  // destroyed after the lock is released
   std::lock_guard lock(mutex_);
   for (auto task = tasks_.begin(); task != tasks_.end();) {
     if (task->owner == owner && !task->waiter) {
@@ -163,7 +163,7 @@ void TaskQueue::endCalls() {
 
 void TaskQueue::close() {
   endCalls();
-  std::deque<Task> cancelled;  // destroyed without the lock
+  std::deque<Task> cancelled;  // destroyed after the lock is released
   std::lock_guard lock(mutex_);
   closed_ = ending_ = true;
   cancelled.swap(tasks_);

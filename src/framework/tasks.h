@@ -15,53 +15,53 @@
 
 namespace kt {
 
-/// Work as an object, for libraries that can't hand over a function.
+/// Work as an object, for libraries that can't pass a function.
 class Runnable {
  public:
   virtual ~Runnable() = default;
   virtual void run() = 0;
 };
 
-/// The queue between the host threads at the edges and the simulation thread. Tasks run one at a time, in the
-/// order in which they came, and never while the queue's lock is held. The simulation thread serves the queue
-/// between two steps of simulated time, and whenever it waits for a client, for a debugger or for real time.
+/// The queue of work for the simulation thread. Tasks run one at a time, in the order in which they came, and
+/// never while the queue's lock is held. The simulation thread serves the queue between two steps of
+/// simulated time, and whenever it waits for a client, for a debugger or for real time.
 class TaskQueue {
  public:
   using Work = std::function<void()>;
 
-  /// The process's queue. The thread that loaded the program is the simulation thread until another one
-  /// adopts it.
+  /// The process's queue. The thread that loaded the program is the simulation thread, until another one
+  /// calls adoptCurrentThread().
   static TaskQueue& instance();
 
   void adoptCurrentThread() { simulationThread_ = std::this_thread::get_id(); }
   bool isSimulationThread() const { return simulationThread_ == std::this_thread::get_id(); }
 
-  /// Calls from this thread run on it from now on: it and the simulation thread never run at the same time.
+  /// From now on, calls from this thread run at once. It must never run together with the simulation thread.
   void addSynchronousThread(std::thread::id thread);
-  /// Calls run on whatever thread they come from, until the process ends.
+  /// From now on, every call runs at once, on the thread that it comes from.
   void runCallsEverywhere() { runsEverywhere_ = true; }
   /// Whether calls of this thread can run at once, without the simulation thread.
   bool runsAtOnce() const;
 
-  /// Queues work and doesn't wait. The owner can withdraw what hasn't run yet. False when the queue is
-  /// closed.
+  /// Queues work and doesn't wait for it. The owner can withdraw work that hasn't run yet. Returns false if
+  /// the queue is closed.
   bool post(Work work, const void* owner = nullptr);
   void withdraw(const void* owner);
 
-  /// Runs work on the simulation thread and waits for its end; at once when the calling thread may do that.
-  /// An exception comes back to the caller. False when the work was cancelled and hasn't run.
+  /// Runs work on the simulation thread and waits for its end. If runsAtOnce(), runs it directly. Exceptions
+  /// are passed on to the caller. Returns false if the work was cancelled and hasn't run.
   bool run(const Work& work);
 
-  /// For the simulation thread: runs everything that is queued, and what comes in meanwhile.
+  /// For the simulation thread: runs everything that is queued, including work that arrives meanwhile.
   void serve();
-  /// The same until the condition holds, the limit has passed or the run is to end; true when the condition
-  /// holds. The condition is looked at after every task and every wake().
+  /// The same, until the condition is true, the limit has passed or the run should end. Returns whether the
+  /// condition is true. It is checked after every task and every wake().
   bool serveUntil(const std::function<bool()>& condition,
                   std::optional<std::chrono::steady_clock::time_point> limit = {});
-  /// Makes a waiting simulation thread look at its condition again.
+  /// Makes a waiting simulation thread check its condition again.
   void wake();
 
-  /// Says whether the simulation has paused or is about to.
+  /// Call this with true when the simulation pauses or is about to, and with false when it continues.
   void setPausing(bool pausing);
   bool isStopping() const { return ending_ || pausing_; }
 
@@ -89,16 +89,16 @@ class TaskQueue {
   /// not reach whoever is serving the queue. Null for none.
   void setFence(void (*fence)(const Work& work)) { fence_ = fence; }
 
-  // The end of a run, in three steps. open() takes all of them back.
+  // The end of a run, in three steps. open() undoes all of them.
 
   /// Ends all waits for a client, a debugger or real time. Any thread may call it.
   void endWaits();
   bool isEnding() const { return ending_; }
-  /// Cancels what other threads wait for, now and later: the simulation thread may be about to join them.
-  /// What is only posted is still served.
+  /// Cancels all work that other threads wait for, now and later, because the simulation thread may be about
+  /// to join these threads. Posted work is still served.
   void endCalls();
   bool takesCalls() const { return takesCalls_; }
-  /// Cancels all that is queued and all that will come, and does what the other two do.
+  /// Does what the other two do, and also cancels posted work, now and later.
   void close();
   void open();
 
@@ -107,7 +107,7 @@ class TaskQueue {
   struct Task {
     Work work;
     const void* owner;
-    Waiter* waiter;  // null when nobody waits for the end
+    Waiter* waiter;  // null if nobody waits for the end
   };
 
   bool append(Task task);
@@ -117,7 +117,7 @@ class TaskQueue {
   std::atomic<bool> runsEverywhere_ = false;
   std::function<bool()> isAnswerObsolete_;
   void (*fence_)(const Work&) = nullptr;
-  mutable std::mutex mutex_;  // guards all below
+  mutable std::mutex mutex_;  // guards the members below
   std::vector<std::thread::id> synchronousThreads_;
   std::condition_variable changed_;
   std::deque<Task> tasks_;
@@ -125,7 +125,7 @@ class TaskQueue {
   bool closed_ = false;
   std::atomic<bool> takesCalls_ = true;
   std::atomic<bool> ending_ = false, pausing_ = false;
-  std::mutex wakerMutex_;  // held during the call, so that a waker is out of use once it has been replaced
+  std::mutex wakerMutex_;  // held during the call, so that a waker never runs after it was replaced
   std::function<void()> waker_;
 };
 

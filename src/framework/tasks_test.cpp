@@ -26,7 +26,7 @@ TEST_F(Tasks, RunOnTheSimulationThreadInOrder) {
       EXPECT_TRUE(queue.isSimulationThread());
       order.push_back(2);
     }));
-    EXPECT_EQ(order.back(), 2) << "who runs work waits for its end";
+    EXPECT_EQ(order.back(), 2) << "run() waits until the work is done";
     EXPECT_TRUE(queue.run([&] { queue.post([&] { order.push_back(3); }); }));
     EXPECT_THROW(queue.run([] { throw std::runtime_error("no such register"); }), std::runtime_error);
     queue.post([&] { done = true; });
@@ -96,7 +96,7 @@ TEST_F(Tasks, NobodyWaitsOnceTheRunIsToEnd) {
   client.join();
   bool done = false;
   queue.post([&] { done = true; });
-  EXPECT_TRUE(queue.serveUntil([&] { return done; })) << "what has come is still served";
+  EXPECT_TRUE(queue.serveUntil([&] { return done; })) << "work that has arrived is still served";
   const std::function<void()> flood = [&] { queue.post(flood); };
   flood();
   EXPECT_FALSE(queue.serveUntil([] { return false; }));

@@ -1,4 +1,4 @@
-// A new folder that goes with all that is in it.
+// A temporary folder, which is removed with everything in it.
 #pragma once
 
 #include <stdlib.h>
@@ -12,7 +12,7 @@ namespace kt {
 
 class TemporaryFolder {
  public:
-  /// Nobody else has a folder of that name: it begins as `start` says. An exception when there can't be one.
+  /// Creates a folder with a unique name that begins with `start`. Throws if that fails.
   explicit TemporaryFolder(const std::filesystem::path& start) : path(make(start.string() + "XXXXXX")) {}
   TemporaryFolder(const TemporaryFolder&) = delete;
   ~TemporaryFolder() {

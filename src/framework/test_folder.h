@@ -1,4 +1,4 @@
-// A folder for the files of one test. Tests that run side by side never share one.
+// A folder for the files of one test. Tests that run at the same time never share one.
 #pragma once
 
 #include <fstream>

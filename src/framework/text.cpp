@@ -7,7 +7,7 @@
 namespace kt {
 namespace {
 
-// Names, options and protocols are ASCII; the user's locale must not change how they read.
+// Names, options and protocols are ASCII; the user's locale must not change how they are read.
 constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; }

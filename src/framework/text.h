@@ -17,17 +17,17 @@ std::string formatText(const char* format, va_list arguments);
 
 /// The text without white space at both ends.
 std::string_view trim(std::string_view text);
-/// Where the spaces, tabs and line ends from a place on are over.
+/// The position of the first character from `place` on that isn't a space, a tab or a line end.
 size_t skipBlanks(std::string_view text, size_t place);
 
 bool equalsIgnoreCase(std::string_view a, std::string_view b);
 
 std::string replaceAll(std::string_view text, std::string_view from, std::string_view to);
 
-/// The pieces between separators, empty ones too; an empty text has none. `limit` separators split at most.
+/// Splits a text at the first `limit` separators. The pieces may be empty, but an empty text has none.
 std::vector<std::string_view> split(std::string_view text, char separator, size_t limit = std::string::npos);
 
-/// As `split`, but a separator in quotes doesn't split; each piece is trimmed and loses its own quotes.
+/// Like `split`, but a separator in quotes doesn't split. Each piece is trimmed and loses its own quotes.
 std::vector<std::string_view> splitQuoted(std::string_view text, char separator);
 
 /// The text without the pair of " or ' that encloses it, if there is one.
@@ -48,23 +48,23 @@ std::string join(const Texts& texts, std::string_view separator) {
 /// The text as a C string literal.
 std::string quote(std::string_view text);
 
-/// The name that a list holds for a value, or `otherwise` if it has none; a null is a gap in the list.
+/// The name in a list at the index `value`, or `otherwise` if it is null or beyond the end.
 template <class Value>
 const char* nameIn(std::span<const char* const> names, Value value, const char* otherwise) {
   const auto index = static_cast<size_t>(value);
   return index < names.size() && names[index] ? names[index] : otherwise;
 }
 
-/// A letter or '_' followed by letters, digits and '_'.
+/// Whether the text is a letter or '_' followed by letters, digits and '_'.
 bool isIdentifier(std::string_view text);
-/// Identifiers that are joined by "::", and perhaps a member behind them: "ZURN::Builtin.ControlProtocol".
+/// Whether the text is identifiers joined by "::", with an optional member: "ZURN::Builtin.ControlProtocol".
 bool isQualifiedName(std::string_view text);
-/// The text with '_' for every character that an identifier can't hold.
+/// The text, with '_' in place of every character that identifiers can't contain.
 std::string makeIdentifier(std::string_view text);
 
 /// The dotted name of something inside the parent; either may be empty.
 std::string childName(std::string_view parent, std::string_view name);
-/// Whether a dotted instance name is the parent's or lies below it; every name lies below the empty one.
+/// Whether a dotted instance name is the parent's or is below it. Every name is below the empty one.
 bool isSameOrChildName(std::string_view name, std::string_view parent);
 
 }  // namespace kt

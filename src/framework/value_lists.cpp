@@ -23,7 +23,7 @@ class Scanner {
     ++at_;
     skipBlanks();
   }
-  /// In C notation. Nothing, and the place stays, when there is none.
+  /// Reads a number in C notation. If there is none, returns nothing and keeps the position.
   std::optional<uint64_t> number() {
     const std::string_view rest = text_.substr(at_);
     const bool isHex = rest.size() > 2 && rest[0] == '0' && (rest[1] | 0x20) == 'x';

@@ -1,4 +1,4 @@
-// For authors of components: lists of numbers and ranges in their settings, as "1-10, 15, 22-23", and bits.
+// For authors of components: reads lists of numbers and ranges in their settings, such as "1-10, 15, 22-23".
 #pragma once
 
 #include <cstdint>
@@ -17,14 +17,13 @@ struct ListItem {
   bool operator==(const ListItem&) const = default;
 };
 
-/// Reads items that are separated by commas; each may have a second number behind `separator`. Without one,
-/// items are single numbers. The answer is the place of the first character that doesn't fit, or npos;
-/// `items` holds what comes before it.
+/// Reads items that are separated by commas. Each is a number, or two numbers with `separator` between them.
+/// Returns the position of the first character that doesn't fit, or npos; `items` gets the items before it.
 size_t parseList(std::string_view text, char separator, std::vector<ListItem>& items);
 
-/// Reads a list of ranges as the set of their bits, of which `maximum` is the last. A greater number stands
-/// for the last, or is an error when `isStrict`. An error leaves no bits; `errors` then gets a text that
-/// names the setting, and shows the place.
+/// Reads a list of ranges and sets their bits. A number above `maximum` counts as `maximum`, or is an error
+/// if `isStrict`. On an error, there are no bits, and `errors` gets a text that names the setting and says
+/// what is wrong.
 bool parseRangeSet(std::string_view setting, std::string_view text, uint64_t maximum, bool isStrict,
                    std::vector<bool>& bits, std::ostream& errors);
 

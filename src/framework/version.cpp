@@ -7,15 +7,15 @@ namespace {
 
 constexpr std::string_view kBuildDate = __DATE__;  // "Jan  5 2030"
 
-/// A tool may write an extension of the version over it in the built program. Volatile, or the compiler would
-/// read it once and for all.
+/// In the built program, a tool may replace this text with an extension of the version. It is volatile,
+/// because the compiler would otherwise assume that it never changes.
 const volatile char extensionField[] =
     "MARKER_____VEREXT_____PATCH_TOOL__DO_NOT_CHANGE!_____________________________________________________";
 static_assert(sizeof extensionField == 102);
 
 std::string versionExtension() {
   std::string text;
-  for (const volatile char& next : extensionField) {  // which a tool may have filled to its last byte
+  for (const volatile char& next : extensionField) {  // a tool may have left no zero at the end
     if (!next) break;
     text += next;
   }

@@ -25,21 +25,21 @@ namespace {
 constexpr const char* kVariable = "QUARNEL_WRITE_SNOOPER";
 constexpr uint64_t kMostWatchers = 0xFFF;
 
-std::atomic<WriteSnooper*> handling;  // whose pages the signal handler knows
+std::atomic<WriteSnooper*> handling;  // the one that the signal handler serves
 
 [[noreturn]] void fail(const char* what) {
   std::fprintf(stderr, "ERROR - WriteSnooper: %s [GetLastError()=%u]\n", what, static_cast<unsigned>(errno));
   std::abort();
 }
 
-// One byte stands for its whole page.
+// The system changes the whole page that contains this byte.
 void protect(uint64_t page) {
   if (mprotect(reinterpret_cast<void*>(page), 1, PROT_READ) != 0) fail("kt:mmap::protect(READ) failed");
 }
 
 void unprotect(uint64_t page) {
   const bool isDone = mprotect(reinterpret_cast<void*>(page), 1, PROT_READ | PROT_WRITE) == 0;
-  const bool isGone = errno == ENOMEM;  // its owner has given it back to the system
+  const bool isGone = errno == ENOMEM;  // its owner has returned it to the system
   if (!isDone && !isGone) fail("kt:mmap::protect(READ_WRITE) failed");
 }
 
@@ -47,12 +47,12 @@ bool isWrite([[maybe_unused]] const void* context) {
 #ifdef __x86_64__
   return static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_ERR] & 2;
 #else
-  return true;  // watched pages can be read
+  return true;  // reads of watched pages cause no fault
 #endif
 }
 
-/// A page may have been made writable by another thread just before the handler looks. Then the write only
-/// has to be tried again; but a page that is read-only for another reason stays so.
+/// Another thread may have made the page writable just before the handler checks it. Then the write only has
+/// to be tried again. The tries are limited, because the page may be read-only for another reason.
 bool isWorthAnotherTry(uint64_t page, uint64_t sequence) {
   constexpr int kMostTries = 25;
   struct Tries {
@@ -81,7 +81,7 @@ const WriteSnooper::Slot WriteSnooper::kNeverWritten{kNever, 0};
 const WriteSnooper::Slot WriteSnooper::kAlwaysWritten{0, 0};
 
 WriteSnooper& WriteSnooper::instance() {
-  static WriteSnooper& snooper = *new WriteSnooper;  // pages are written to until the very end
+  static WriteSnooper& snooper = *new WriteSnooper;  // never destroyed: pages are written to until the end
   return snooper;
 }
 
@@ -134,7 +134,7 @@ bool WriteSnooper::enable(uint32_t mode) {
     std::cerr << "\n"
                  "WARNING: The WriteSnooper signal handler is enabled. It is recommended\n"
                  "         that signal handling in the attached debugger is reconfigured.\n"
-                 "         In GDB, let the program have its signals:\n"
+                 "         In GDB, pass the signal on to the program:\n"
                  "         handle SIGSEGV nostop noprint pass\n"
                  "\n"
                  "         NOTE: The WriteSnooper can be disabled by setting the environment\n"
@@ -156,7 +156,7 @@ WriteSnooper::Slot& WriteSnooper::slotOf(uint64_t page) const {
   return reinterpret_cast<Slot*>(table_.data())[x & (slots_ - 1)];
 }
 
-/// Answers the sequence number. Storing one unlocks the slot.
+/// Locks the slot and returns its sequence number. Storing a sequence number unlocks it.
 uint64_t WriteSnooper::lock(Slot& slot) {
   for (;;) {
     uint64_t sequence = slot.sequence.load(std::memory_order_relaxed);
@@ -225,7 +225,7 @@ void WriteSnooper::clear() {
     Slot& slot = reinterpret_cast<Slot*>(table_.data())[i];
     if (slot.page) unprotect(slot.page & ~kMostWatchers);
   }
-  // The memory goes, but those who still have a query find zeros.
+  // Frees the memory. Remaining queries read zeros there, and so count as written.
   madvise(table_.data(), std::max(slots_ * sizeof(Slot), kPageSize), MADV_DONTNEED);
 }
 

@@ -1,12 +1,12 @@
-// Tells whether anybody has written to a page of host memory since it was last looked at: whoever it was, and
-// without his help. Watched pages are read-only until the first write, which costs a fault.
+// Finds out whether a page of host memory was written to since it was last checked. The code that writes
+// needs no change: watched pages are read-only, and the first write causes a fault.
 //
 //   auto written = WriteSnooper::instance().watch(page);
 //   ...
 //   if (WriteSnooper::instance().isWritten(written)) readAgain();
 //
-// Unless the environment variable QUARNEL_WRITE_SNOOPER is 1, 2 or 3 it is off, and every page counts as
-// written. A system call that is to write to a watched page fails with EFAULT instead.
+// It is off, and every page counts as written, unless the environment variable QUARNEL_WRITE_SNOOPER is 1, 2
+// or 3. System calls can't write to watched pages: they fail with EFAULT.
 #pragma once
 
 #include <signal.h>
@@ -20,21 +20,21 @@
 namespace kt {
 
 class WriteSnooper {
-  /// Each page has a slot, and each slot watches one page at a time.
+  /// Each page belongs to a slot, and each slot watches one page at a time.
   struct Slot {
     std::atomic<uint64_t> sequence;  // grows with every change; the highest bit locks the slot
-    std::atomic<uint64_t> page;      // its address, and below it the number of those who watch it
+    std::atomic<uint64_t> page;      // its address, and in the lowest bits the number of queries for it
   };
 
  public:
-  /// The process has one. Others are for tests, one at a time.
+  /// The process's own. Tests create others, one at a time.
   static WriteSnooper& instance();
   WriteSnooper() = default;
   WriteSnooper(const WriteSnooper&) = delete;
   WriteSnooper& operator=(const WriteSnooper&) = delete;
   ~WriteSnooper() { clear(); }
 
-  /// A page as its user has last seen it. By itself it is no page, and never written.
+  /// Remembers the state of a page. A new query is for no page, and never counts as written.
   class Query {
    public:
     bool isFor(const void* address) const { return page_ != 0 && page_ == pageOf(address); }
@@ -49,18 +49,18 @@ class WriteSnooper {
 
   bool isActive();
   uint32_t getMode();
-  /// False once the environment has said no.
+  /// Returns false if the environment variable has already switched it off.
   bool enable(uint32_t mode);
 
   Query watch(const void* address);
-  /// Watches the page for a user who has a query. Null only gives up what the query has watched.
+  /// Makes an existing query watch this page instead of its old one. With null, it only stops watching.
   void rewatch(Query& query, const void* address);
   bool isWritten(const Query& query) const {
     return query.slot_->sequence.load(std::memory_order_acquire) != query.sequence_;
   }
-  /// For a query that is dropped before anybody has written to its page.
+  /// Call this before you drop a query whose page wasn't written to.
   void release(const void* address);
-  /// Watches no more. Every query then counts as written.
+  /// Stops watching. Every query then counts as written.
   void clear();
 
  private:

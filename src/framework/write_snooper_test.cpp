@@ -7,10 +7,10 @@
 
 #include <thread>
 
-/// What another thread does the moment it can write to a page.
+/// Stands for another thread that writes to a page as soon as it can.
 static void (*volatile whenWritable)() = nullptr;
 
-/// In place of the system library's.
+/// Replaces the function of the system library.
 extern "C" int mprotect(void* address, size_t size, int protection) noexcept {
   const auto result = static_cast<int>(syscall(SYS_mprotect, address, size, protection));
   if (whenWritable && (protection & PROT_WRITE)) whenWritable();
@@ -35,7 +35,7 @@ struct WriteSnooperTest : testing::Test {
   WriteSnooper snooper;
 };
 
-TEST_F(WriteSnooperTest, TellsOfTheFirstWriteWhoeverMadeIt) {
+TEST_F(WriteSnooperTest, ReportsTheFirstWriteFromAnywhere) {
   WriteSnooper::Query query = watch(0), other = watch(0), neighbour = watch(1);
   EXPECT_EQ(page(0)[5], 0);
   EXPECT_FALSE(snooper.isWritten(query));
@@ -48,13 +48,13 @@ TEST_F(WriteSnooperTest, TellsOfTheFirstWriteWhoeverMadeIt) {
   page(0)[6] = 3;
   EXPECT_TRUE(snooper.isWritten(query));
   snooper.rewatch(query, nullptr);
-  EXPECT_FALSE(snooper.isWritten(query)) << "it is for no page";
+  EXPECT_FALSE(snooper.isWritten(query)) << "it isn't for a page";
   snooper.clear();
   EXPECT_TRUE(snooper.isWritten(neighbour));
   page(1)[0] = 1;
 }
 
-TEST_F(WriteSnooperTest, TellsOfAWriteThatComesWhileAnotherOnesFaultIsServed) {
+TEST_F(WriteSnooperTest, ReportsAWriteDuringTheFaultOfAnother) {
   static WriteSnooperTest* const test = this;
   static WriteSnooper::Query query;
   static volatile bool isSeen = false;
@@ -63,7 +63,7 @@ TEST_F(WriteSnooperTest, TellsOfAWriteThatComesWhileAnotherOnesFaultIsServed) {
     test->page(0)[1] = 1;
     isSeen = test->snooper.isWritten(query);
   };
-  std::atomic_signal_fence(std::memory_order_release);  // the write shall come after the query
+  std::atomic_signal_fence(std::memory_order_release);  // the write must come after the query
   page(0)[0] = 1;
   whenWritable = nullptr;
   EXPECT_TRUE(isSeen);
