@@ -112,7 +112,7 @@ std::string saveWhole(const std::string& root,
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
-    fs::remove(last);  // until the new one comes, there are files of two checkpoints
+    fs::remove(last);  // so that nobody restores a mix of old and new files
     for (const fs::path& file : fs::directory_iterator(folder.path))
       if (file.filename() != last.filename()) fs::rename(file, place / file.filename());
     fs::rename(folder.path / last.filename(), last);

@@ -1,4 +1,4 @@
-// Checkpoints: what the simulation's objects hold, in a directory with a few files for each of them.
+// Checkpoints: the state of the simulation's objects, in a directory with a few files for each object.
 //
 //   keepInCheckpoints([this](auto& state, auto&) {  // in onBuilt
 //     state.field("pitch", pitch_);
@@ -29,7 +29,7 @@ class Files {
       : directory_(std::move(directory)), object_(std::move(object)) {}
 
   std::string path(std::string_view name) const;
-  /// An error that names the file when it can't be opened.
+  /// Both throw an error that names the file if it can't be opened.
   std::unique_ptr<std::istream> read(std::string_view name) const;
   std::unique_ptr<std::ostream> write(std::string_view name) const;
 
@@ -45,7 +45,7 @@ class SerializationInterface {
   SerializationInterface(kt::JSONValue& document, bool saving) : current_(&document), saving_(saving) {}
 
   bool isSaving() const { return saving_; }
-  /// True while an older checkpoint is restored that doesn't have the member.
+  /// True while restoring an older checkpoint that doesn't have the member.
   bool lacks(std::string_view name) const { return !saving_ && !current_->has(name); }
 
   template <class T>
@@ -122,14 +122,14 @@ class SerializationInterface {
   const bool saving_;
 };
 
-/// What an object saves and restores: its state as a JSON file "root", and other files if it wants.
+/// Saves and restores an object: its state in a JSON file "root", and other files if it needs them.
 class Checkpoint final : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "CheckpointInterface0";
   static constexpr uint32_t revision = 0;
   using Serialize = std::function<void(SerializationInterface& state, const Files& files)>;
 
-  /// A checkpoint fits objects of the same type and version only.
+  /// A checkpoint can only be restored by an object of the same type, in the same version of the program.
   Checkpoint(std::string objectType, kt::ComponentTrace* trace, Serialize serialize);
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -157,9 +157,9 @@ class Checkpoint final : public eslapi::KUInterface {
                                              {{"message", "Message contents.", 1024}}};
 };
 
-/// Lets `save` write into a new folder beside `root`, the file without which nothing is restored. Without
-/// errors, these files then replace older ones; with errors, nothing changes. Returns what went wrong, or an
-/// empty text. Should the process be killed, there is one whole checkpoint, or no root.
+/// Lets `save` write into a new folder next to `root`, the file without which nothing can be restored.
+/// Without errors, these files then replace older ones; with errors, nothing changes. Returns what went
+/// wrong, or an empty text. If the process is killed meanwhile, there is one complete checkpoint, or no root.
 std::string saveWhole(const std::string& root,
                       const std::function<std::string(const std::string& folder)>& save);
 

@@ -84,7 +84,7 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string(), "full"}), "");
 }
 
-TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {
+TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   const auto save = [&](uint32_t pitch, const char* errors) {
     return saveWhole(files.path("root"), [&](const std::string& place) {
       Beeper().checkpoint.save({place, "other"});
@@ -101,10 +101,10 @@ TEST_F(Checkpoints, TakeThePlaceOfFormerOnesOnlyWhenTheyAreWhole) {
   EXPECT_EQ(savedPitch(), 1u);
   EXPECT_EQ(save(3, ""), "");
   EXPECT_EQ(savedPitch(), 3u);
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "nothing else stays behind";
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "no other files are left";
   EXPECT_NE(saveWhole(folder / "missing/x-root", [](auto&) { return ""; }), "");
 
-  // As when the process is killed while the files take their places.
+  // As if the process were killed while the files are being moved.
   fs::remove(folder / "other-root");
   fs::create_directories(folder / "other-root/in the way");
   EXPECT_NE(save(4, ""), "");

@@ -130,7 +130,7 @@ void WroughtComponent::build(const Params& params) {
   for (const Parameter& parameter : type_.parameters) {
     std::string text, fault;
     std::optional<ParameterValue> value;
-    // An empty text stands for the default of a number.
+    // For numbers, an empty text means the default.
     if (params[parameter.name].getText(text) &&
         !(text.empty() && parameter.kind != ParameterInfo::Kind::Text))
       value = parameter.parseWithin(text, fault);

@@ -1,7 +1,7 @@
 // One description per component type, and the component that is built from it: construction, parameter
 // listing, registers on the bus and the debugger's view follow from the type's table.
 //
-// peripherals/example_device_test.cpp is a whole device to copy. The rows of the tables are described in
+// peripherals/example_device_test.cpp is a complete device to copy. The rows of the tables are described in
 // parameter.h, register.h and wire.h, those for children and address ranges below.
 //
 // If a row is wrong, compilers reject the whole table. They name the row if its type is written before the
@@ -42,8 +42,8 @@ struct Creation {
   Params params = {};
 };
 
-/// The component that a description is built into. A device derives from it and adds its behaviour.
-/// Parameters have their values, and ports and children are there, from `onBuilt` on.
+/// The component that is built from a description. A device derives from it and adds its behaviour. From
+/// `onBuilt` on, parameters have their values, and ports and children exist.
 class WroughtComponent : public Component {
  public:
   explicit WroughtComponent(const Creation& creation);
@@ -60,9 +60,9 @@ class WroughtComponent : public Component {
 
  protected:
   virtual void onBuilt() {}
-  /// Registers that have a reset value get it, then `onReset` follows.
+  /// Sets registers to their reset values, if they have one, and then calls `onReset`.
   void resetSelf(int level) override;
-  /// For the wire of a reset input.
+  /// Connect a reset input to this.
   void resetInput(Signal::State state) {
     if (state == Signal::State::Set) resetSelf(0);
   }
@@ -192,8 +192,8 @@ struct ComponentType {
   /// `kt::make<Class>`; a type without behaviour of its own needs none.
   std::unique_ptr<WroughtComponent> (*make)(const Creation&) = nullptr;
 
-  /// Builds the component with its children and wires. A fault in the description, such as a port that
-  /// doesn't exist, is a std::runtime_error that names it.
+  /// Builds the component with its children and wires. Throws a std::runtime_error that names what is wrong
+  /// in the description, such as a port that doesn't exist.
   std::unique_ptr<WroughtComponent> instantiate(const std::string& fullName,
                                                 SimulationContext* context = nullptr,
                                                 Params params = {}) const;

@@ -9,7 +9,7 @@
 namespace kt {
 namespace {
 
-/// Counts what its inputs get, and answers on its output.
+/// Counts the calls of its inputs, and returns a value on its output.
 class Gate final : public WroughtComponent {
  public:
   static const ComponentType& type();
@@ -67,7 +67,7 @@ ComponentType boardType() {
       .make = kt::make<Board>};
 }
 
-TEST(ComponentType, BuildsChildrenWithForcedAndChangedDefaults) {
+TEST(ComponentType, BuildsChildrenWithFixedValuesAndOtherDefaults) {
   const ComponentType type = boardType();
   auto board = type.instantiate(
       "board", nullptr,
@@ -90,7 +90,7 @@ TEST(ComponentType, BuildsChildrenWithForcedAndChangedDefaults) {
   ASSERT_EQ(described.size(), 3u);
   EXPECT_EQ(described[0].parameters[0].defaultValue.text, "0x4");
   EXPECT_EQ(described[0].parameters[0].id(), 0x1000007Fu);
-  ASSERT_EQ(described[1].parameters.size(), 2u) << "forced ones are hidden";
+  ASSERT_EQ(described[1].parameters.size(), 2u) << "fixed parameters are hidden";
   EXPECT_EQ(described[2].path, "second");
   EXPECT_EQ(described[2].parameters[0].defaultValue.number, 7);
   EXPECT_EQ(described[2].parameters[0].description, "Seen so");
@@ -106,7 +106,7 @@ eslapi::KUMOParameterValue_t number(const char* name, int64_t value = 0) {
   return {.parameterID = parameterId(name), .dataType = eslapi::KUMO_PARAM_INT, .intValue = value};
 }
 
-TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
+TEST(ComponentType, ShowsDebuggersTheSettingsOfItsParent) {
   const ComponentType type = boardType();
   auto board = type.instantiate("board");
   auto& second = static_cast<Gate&>(*board->findChild("second"));
@@ -122,7 +122,7 @@ TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
   auto limit = number("limit", 10);
   ASSERT_EQ(view.KUMOSetParameters(1, &limit, &error), eslapi::KUMO_STATUS_OK);
   EXPECT_EQ(second.limit, 8u) << "within the parent's limits";
-  EXPECT_EQ(limit.intValue, 8) << "which the debugger learns";
+  EXPECT_EQ(limit.intValue, 8) << "the debugger gets the actual value";
   auto size = number("size", 0x100000003);
   ASSERT_EQ(viewOf(*board).KUMOSetParameters(1, &size, &error), eslapi::KUMO_STATUS_OK);
   EXPECT_EQ(size.intValue, 3) << "as much as the board can hold";
@@ -131,7 +131,7 @@ TEST(ComponentType, ShowsDebuggersWhatItsParentMakesOfIt) {
                                      .dataType = eslapi::KUMO_PARAM_STRING};
   uint32_t count = 0;
   ASSERT_EQ(view.KUMOGetParameterValues(1, &count, &title), eslapi::KUMO_STATUS_OK);
-  EXPECT_EQ(title.stringValue, "fixed") << "who knows of it still gets it";
+  EXPECT_EQ(title.stringValue, "fixed") << "it can still be read by its id";
 
   auto wrong = number("title");
   testing::internal::CaptureStdout();

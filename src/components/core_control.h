@@ -1,6 +1,5 @@
-// How services for scripts reach a component that runs software, beyond its debug view: programs that come
-// from memory, steps, a hold on its execution, its interrupts, and a say in what its program asks of the
-// host.
+// What services for scripts can do with a component that runs software, besides its debug view: load programs
+// from memory, step, hold the core, change interrupts, and handle what the program asks of its host.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +14,7 @@
 
 namespace kt {
 
-/// Why a program can't be loaded, in words and as a kind.
+/// Why a program can't be loaded: a message, and the kind of error.
 class ProgramError : public std::runtime_error {
  public:
   enum class Kind { Unreadable, UnknownFormat, Faulty };
@@ -27,62 +26,62 @@ class ProgramError : public std::runtime_error {
 struct CoreRegisterAccess {
   uint32_t number;  // in the debug view
   bool isUpdate;
-  uint64_t before, after;  // the same for a read
-  uint64_t address;        // of the instruction, or of that before which an interrupt came
+  uint64_t before, after;  // equal for a read
+  uint64_t address;        // of the instruction, or of the one that an interrupt has delayed
 };
 
-/// Hears what the program and its host say to each other, and can take the host's part.
+/// Gets the program's requests to its host, and can handle them in place of the host.
 class CoreObserver {
  public:
   virtual ~CoreObserver() = default;
-  /// Text for one of the program's streams. True if somebody took it.
+  /// The program writes text to one of its streams. Returns true if somebody took it.
   virtual bool output(uint32_t stream, std::string_view text) = 0;
-  /// Returns how many characters there are, 0 at the end; nothing leaves the matter to the next.
+  /// Returns the number of characters, 0 at the end of the input, or nothing to leave the request to others.
   virtual std::optional<size_t> input(std::span<char> buffer) = 0;
-  /// Whether input() has anything, or anybody to ask.
+  /// Whether input() has any input, or somebody to ask for it.
   virtual bool hasInput() const = 0;
-  /// Returns the result of a semihosting call; nothing leaves the call to the core.
+  /// Returns the result of a semihosting call, or nothing to leave the call to the core.
   virtual std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter) = 0;
-  /// Comes after the instruction, and only while CoreControl::observeRegisters is on.
+  /// Called after the instruction, and only while CoreControl::observeRegisters is on.
   virtual void registerAccessed(const CoreRegisterAccess& /*access*/) {}
 };
 
-/// All of it is for the simulation thread.
+/// For the simulation thread only.
 class CoreControl : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "kt.CoreControl";
   static constexpr uint32_t revision = 0;
 
-  /// In place of the one before; null for none.
+  /// Replaces the previous observer; null for none.
   virtual void setObserver(CoreObserver* observer) = 0;
 
-  /// Whether the observer hears of registers. The program counter isn't among them. Code then runs one
-  /// instruction at a time.
+  /// Whether the observer gets accesses to registers, except the program counter. While it does, code runs
+  /// one instruction at a time.
   virtual void observeRegisters(bool observe) = 0;
 
-  /// The access that hit the last breakpoint for data.
+  /// The access that last hit a data breakpoint.
   struct DataAccess {
     uint64_t address = 0, size = 0, data = 0;
     bool isWrite = false;
   };
   virtual DataAccess lastHit() = 0;
 
-  /// Loads a program from a file, or from memory, where `path` only names it. The core then stands at its
-  /// start. Throws a ProgramError.
+  /// Loads a program from a file, or from memory; `path` is then just a name. The core continues at the
+  /// program's start. Throws a ProgramError on failure.
   virtual void loadProgram(const std::string& path) = 0;
   virtual void loadProgram(const std::string& path, std::span<const std::byte> image) = 0;
 
   enum class StepUnit { Instruction, Cycle };
-  /// Lets the simulation, once it runs, stop after so many more steps; 0 takes that back.
+  /// Once the simulation runs, it stops after this many steps; 0 cancels this.
   virtual void stopAfter(uint64_t steps, StepUnit unit) = 0;
-  /// How many steps are left; 0 when the core runs freely.
+  /// How many of these steps are left; 0 if no such stop is due.
   virtual uint64_t remainingSteps(StepUnit unit) = 0;
   virtual uint64_t stepCount(StepUnit unit) = 0;
 
-  /// Whether the core takes part while simulated time goes on.
+  /// Whether the core runs while simulated time passes.
   virtual void enableExecution(bool enable) = 0;
   virtual bool isExecutionEnabled() = 0;
-  /// Holds the core between two instructions, with all that a debugger looks at in order.
+  /// Holds the core between two instructions, with a consistent state for debuggers.
   virtual void requestDebuggableState(bool request) = 0;
   virtual bool isInDebuggableState() = 0;
 
@@ -96,7 +95,7 @@ class CoreControl : public eslapi::KUInterface {
   virtual InterruptLine interruptLine(uint32_t number) = 0;
   virtual void setInterruptLine(uint32_t number, const InterruptLine& line) = 0;
 
-  /// Whether the board sees the address in the core's memory, and not the core alone.
+  /// Whether accesses to this address go to the board, and not to the core's own memory.
   virtual bool isOnBus(uint64_t address) = 0;
 
   struct CodeLine {

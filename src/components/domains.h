@@ -1,4 +1,4 @@
-// Domains of threads that a component type may ask for, in the properties "mtdomains" and
+// Thread domains, which a component type can request in the properties "mtdomains" and
 // "mtdomains_tool_config".
 #pragma once
 
@@ -8,8 +8,8 @@
 
 namespace kt {
 
-/// Checks both texts, which may name parameters as $name or ${name}. All that is wrong, with a mark below
-/// each place; empty when nothing is.
+/// Checks both texts, which may refer to parameters as $name or ${name}. Returns all errors, with a mark
+/// below each, or an empty text.
 std::string checkDomains(const std::string& domains, const std::string& toolConfiguration,
                          const Params& parameters);
 

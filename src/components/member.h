@@ -1,5 +1,5 @@
-// Rows of a component type's tables name members of the component's class. Wherever they do, a lambda over
-// the class does as well, for what belongs to one of several channels or needs a line of code:
+// The rows of a component type's tables refer to members of the component's class. They also accept lambdas,
+// for example for a member of one of several channels, or if a line of code is needed:
 //
 //   &Uart::control_       [i](Uart& uart) -> uint32_t& { return uart.channels_[i].control; }
 //   &Uart::writeData      [i](Uart& uart, uint32_t value) { uart.channels_[i].write(value); }
@@ -37,13 +37,13 @@ concept Member = requires(M member) {
 };
 template <Member M>
 using InfoOf = decltype(infoOf(std::declval<M>()));
-/// A data member, or a lambda that leads to a variable.
+/// A data member, or a lambda that returns a reference to a variable.
 template <class M>
 concept Variable = Member<M> && InfoOf<M>::isVariable;
 template <Variable M>
 using ValueOf = std::remove_reference_t<typename InfoOf<M>::Result>;
 
-/// The variable, or the function's answer, of an object whose real class is the member's.
+/// The variable or the function's result, for an object whose actual class has the member.
 template <Member M, class Object, class... A>
 decltype(auto) memberOf(Object& object, const M& member, A&&... arguments) {
   using Owner = typename InfoOf<M>::Owner;

@@ -99,7 +99,7 @@ eslapi::KUMOParameterInfo_t ParameterInfo::record() const {
           .minValue = limits.min,
           .maxValue = limits.max,
           .defaultValue = defaultValue.number,
-          // Types that number their parameters keep to texts for texts.
+          // Types that number their parameters only give a default text for texts.
           .defaultString = number && kind != Kind::Text ? "" : defaultValue.text};
 }
 

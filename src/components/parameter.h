@@ -1,4 +1,4 @@
-// A component's parameters: what users set before the start, and some of them during a run.
+// A component's parameters: users set them before the start, and some of them also during a run.
 //
 //   .parameters = {{"fifo_size", &Uart::fifoSize, 16, {1, 64}, "Characters that the receiver can hold"}}
 #pragma once
@@ -63,7 +63,7 @@ enum class Change { AtStart, AtRunTime };
 /// The empty name has 0xFFFFFFFF.
 uint32_t parameterId(std::string_view name);
 
-/// A parameter as users see it. All texts are converted to its values here, whoever gives them.
+/// A parameter as users see it. All texts are converted to its values here, wherever they come from.
 struct ParameterInfo {
   enum class Kind : uint32_t { Text = 1, Bool = 2, Integer = 3 };
 

@@ -123,7 +123,7 @@ uint32_t parameterId(std::string_view name) {
   for (const Id& id : kIds) {
     if (id.name == name) return 0x10000000 + id.number;
   }
-  // Others, as of plug-ins, follow from their letters, away from the fixed ones.
+  // Other ids, such as those of plug-ins, are computed from the name, and differ from all fixed ones.
   uint32_t hash = 2166136261;
   for (const char letter : name) hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
   return 0x20000000 | (hash ^ hash >> 29) % (1 << 29);

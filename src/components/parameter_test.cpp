@@ -10,7 +10,7 @@ TEST(Parameter, TextsAreCheckedAgainstTheDescription) {
   struct Case {
     Kind kind;
     std::string text;
-    std::string result;  // the value as text, or the fault
+    std::string result;  // the value as text, or the error
     Limits limits = {0, 100};
   };
   const Case cases[] = {
@@ -23,9 +23,9 @@ TEST(Parameter, TextsAreCheckedAgainstTheDescription) {
       {Kind::Integer, "12abc", "invalid integer value"},
       {Kind::Integer, "101", "value is out of range"},
       {Kind::Integer, "-1", "value is out of range"},
-      {Kind::Integer, "18446744073709551615", "-1", {0, -1}},  // all that 64 bits hold
+      {Kind::Integer, "18446744073709551615", "-1", {0, -1}},  // all 64-bit numbers
       {Kind::Integer, "4", "value is out of range", {5, INT64_MIN + 7}},
-      {Kind::Integer, "-1", "0", {.min = 0}},  // the nearest, where one end is open
+      {Kind::Integer, "-1", "0", {.min = 0}},  // the nearest valid one, since one end is open
       {Kind{}, "1", "unknown parameter type"},
   };
   for (const Case& each : cases) {

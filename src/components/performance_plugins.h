@@ -1,9 +1,9 @@
-// What a processor model and the plug-ins that refine its timing and its caches offer each other. The model
-// registers a FactoryPluginInterface for each kind that it can use, as a component with the name of the
-// interface `I`; a plug-in finds it there and hands over what creates its `I`. kt::FactoryPlugin in
-// plugins/factory_plugin.h does so for its authors, and tests/plugins/profile.cpp is an example.
+// The interfaces between a processor model and the plug-ins that refine its timing and its caches. For each
+// kind of plug-in that it can use, the model registers a FactoryPluginInterface, as a component with the name
+// of the interface `I`. The plug-in finds it there and registers a factory for its `I`. kt::FactoryPlugin in
+// plugins/factory_plugin.h does this for authors of plug-ins, and tests/plugins/profile.cpp is an example.
 //
-// All calls come on the simulation thread.
+// All calls are made on the simulation thread.
 #pragma once
 
 #include <cstdint>
@@ -26,8 +26,8 @@ class FactoryPluginInterface : public eslapi::KUInterface {
     virtual std::unique_ptr<I> create() = 0;
   };
 
-  /// Takes the creator and the version of the program for which the plug-in was built. False if that is
-  /// another one, or the model has a plug-in of this kind already.
+  /// Takes the factory, and the version of the program that the plug-in was built for. Returns false if that
+  /// is another version, or if the model already has a plug-in of this kind.
   virtual bool registerFactory(Factory& factory, int32_t major, int32_t minor, int32_t patch) = 0;
 
   eslapi::KUInterface* ObtainInterface(const char* wanted, uint32_t minRevision,
@@ -38,11 +38,11 @@ class FactoryPluginInterface : public eslapi::KUInterface {
 
 // ---- How many cycles instructions take
 
-/// Answers for one core.
+/// Serves one core.
 class CpiPluginHandlerInterface {
  public:
   virtual ~CpiPluginHandlerInterface() = default;
-  /// The cycles of an instruction. The code type tells its instruction set.
+  /// Returns the cycles of an instruction. The code type is its instruction set.
   virtual double ComputeCpi(uint32_t opcode, int32_t codeType) = 0;
 };
 
@@ -52,17 +52,17 @@ class CPIPluginInterface {
 
   virtual ~CPIPluginInterface() = default;
   virtual bool LoadFile(const char* path) = 0;
-  /// For a core, by its instance and its type; the caller gives it back through ReleaseHandler.
+  /// Returns the handler for a core, by its instance and type. Release it with ReleaseHandler.
   virtual CpiPluginHandlerInterface* GetHandler(const char* instanceName, const char* typeName) = 0;
   virtual void ReleaseHandler(CpiPluginHandlerInterface* handler) = 0;
 };
 
-// ---- What is fetched into caches ahead of its use
+// ---- Prefetching into caches
 
 /// The data caches, as the model shows them to a prefetcher.
 class DataPrefetchMemoryInterface {
  public:
-  /// In place of the number of a level: any of them, or the one that the model chooses.
+  /// In place of a level's number: any level, or the one that the model chooses.
   static constexpr uint32_t kNoLevel = 0xffff;
 
   virtual ~DataPrefetchMemoryInterface() = default;
@@ -73,11 +73,11 @@ class DataPrefetchMemoryInterface {
 
 class DataPrefetchHandlerInterface {
  public:
-  /// The end of its use. The model destroys the handler afterwards.
+  /// Called when the model no longer uses the handler. The model then destroys it.
   virtual void release() = 0;
-  /// Comes before the first access.
+  /// Called before the first access.
   virtual void reset() = 0;
-  /// A data access, before its line is filled. The first two arguments are the model's own.
+  /// Called for each data access, before its line is filled. Ignore the first two arguments.
   virtual void access(uint64_t first, uint64_t second, uint64_t address, uint64_t context) = 0;
   virtual ~DataPrefetchHandlerInterface() = default;
 };
@@ -89,7 +89,7 @@ class DataPrefetchPluginInterface {
   virtual ~DataPrefetchPluginInterface() = default;
   /// Whether the plug-in wants to serve this core.
   virtual bool matches(uint32_t cluster, uint32_t subcluster, uint32_t core) = 0;
-  /// Null for none.
+  /// Returns null for no prefetcher.
   virtual DataPrefetchHandlerInterface* createHandler(DataPrefetchMemoryInterface& memory) = 0;
 };
 
@@ -101,16 +101,16 @@ class InstPrefetchFetchInterface {
   virtual void prefetch(uint64_t address, uint32_t context) = 0;
 };
 
-/// Hears which way the program takes, which is enough for a profile.
+/// Is told which code the program runs. That is enough to write a profiler.
 class InstPrefetchHandlerInterface {
  public:
-  /// Destroys the handler.
+  /// Called when the model no longer uses the handler. The handler must destroy itself.
   virtual void release() = 0;
-  /// A fetch, and a later one: the codes tell the sizes of both instructions, `taken` whether a jump may lie
-  /// between them. Only those are told that begin a line of the cache, or follow a jump, an interrupt or an
-  /// access to a device. Up to `nextAddress`, `count` instructions have run in a row since that of the call
-  /// before: the last of them is the jump, if there was one. The count is 0 where a checkpoint has come.
-  /// `second` is the model's own.
+  /// Called when the program reaches another cache line, and after jumps, interrupts and accesses to devices.
+  /// `nextAddress` is the new fetch, `address` an earlier one. The codes give the sizes of both instructions,
+  /// and `taken` says whether there may be a jump between them. Since the `nextAddress` of the previous call,
+  /// `count` instructions have run in a row; if there was a jump, it was the last one. After a checkpoint was
+  /// restored, the count is 0. Ignore `second`.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
                                     bool taken, bool second, uint32_t count) = 0;
 
@@ -123,7 +123,7 @@ class InstPrefetchPluginInterface {
   static constexpr const char* name = "InstPrefetchPluginInterface";
 
   virtual ~InstPrefetchPluginInterface() = default;
-  /// `depth` lines of `step` bytes are to follow the first of each run. Null for none.
+  /// Fetch `depth` lines of `step` bytes after the first one of each run. Returns null for no prefetcher.
   virtual InstPrefetchHandlerInterface* createHandler(InstPrefetchFetchInterface& fetches, uint32_t depth,
                                                       uint32_t context, uint32_t step) = 0;
 };

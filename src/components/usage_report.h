@@ -1,4 +1,4 @@
-// How components and the engine tell what is used of the platform.
+// How components and the engine report which parts of the platform are used.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ struct AnalyticsPort : Port {
   SlaveConnector<bool(const std::string& feature, const std::string& kind)> track_data{this, "track_data"};
 };
 
-/// False when there is nobody to hear it.
+/// Returns false if nobody accepts the report.
 bool reportAnalytics(SimulationContext* context, const std::string& feature, const std::string& kind);
 
 }  // namespace kt

@@ -33,7 +33,7 @@ class PathPattern {
   }
   bool isArray() const { return isArray_; }
   uint32_t index(uint32_t step) const { return first_ + step; }
-  /// Whether an array has no more elements: the range is over, or, for "[*]", the port isn't there.
+  /// Whether an array has no more elements: the range ends here or, for "[*]", the port doesn't exist.
   bool endsAt(uint32_t step, bool found) const {
     return isArray_ && step > 0 && (last_ ? index(step) > *last_ : !found);
   }
@@ -53,7 +53,7 @@ class PathPattern {
   throw std::runtime_error(component.getHierarchicalName() + ": " + what);
 }
 
-/// What one element of a wire's end leads to. With a behaviour, only a function can be at the other end.
+/// What one element of a wire's end refers to. With a behaviour, only a function can be at the other end.
 struct Target {
   Port* port = nullptr;
   std::string behaviour = {};

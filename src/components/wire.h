@@ -52,7 +52,7 @@ struct PortRow {
   Publish publish;
 };
 
-/// A port that a composite passes on to its children or to others; with a count, an array of them.
+/// A port that only passes calls on, to children or to others; with a count, an array of such ports.
 template <class P>
 PortRow ownPort(std::string name, uint32_t count = 0) {
   return {std::move(name), PortRow::Publish([count](auto& component, const std::string& name) {
@@ -66,7 +66,7 @@ PortRow ownPort(std::string name, uint32_t count = 0) {
 ///
 /// A port is a path, "port" or "child.port", or a member. "irq[*]" stands for all elements of an array,
 /// "irq[4..7]" for some, "dma{0..3}" for names that end in a number; a function may then take the index as
-/// its first argument. Where several behaviours have the signature, the path says which: "port.behaviour".
+/// its first argument. If several behaviours have the signature, the path must name one: "port.behaviour".
 struct WireEnd {
   /// Returns false unless exactly one behaviour fits. Without a name, any behaviour of the port may fit.
   using Bind = std::function<bool(WroughtComponent&, Port&, std::string_view behaviour,
@@ -118,7 +118,7 @@ struct WireEnd {
     for (ConnectorBase* candidate : port.behaviours()) {
       auto* connector = dynamic_cast<Connector<Signature>*>(candidate);
       if (!connector || (!behaviour.empty() && connector->getName() != behaviour)) continue;
-      if (fitting) return false;  // which one is meant?
+      if (fitting) return false;  // it is unclear which one is meant
       fitting = connector;
     }
     if (fitting) fitting->addBinding(std::move(function));

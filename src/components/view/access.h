@@ -1,4 +1,4 @@
-// How debuggers reach a value of the model.
+// How debuggers access a value of the model.
 #pragma once
 
 #include <algorithm>
@@ -11,8 +11,8 @@
 
 namespace kt {
 
-/// A variable, or two functions. The one that writes may answer a status, to refuse a value. A value travels
-/// as its bytes: a text's characters, or a number's bytes, least significant first.
+/// A variable, or two functions. The one that writes may return a status, to refuse a value. Values are
+/// passed as bytes: the characters of a text, or the bytes of a number, least significant first.
 struct DebugAccess {
   using Status = eslapi::KUMOReturn_t;
 

@@ -10,8 +10,7 @@
 
 namespace kt {
 
-/// Checks, numbers and lists them; whether one is hit is for the component to see. All of it on the
-/// simulation thread.
+/// Checks, numbers and lists breakpoints. The component itself notices hits. For the simulation thread only.
 class Breakpoints {
  public:
   using Status = eslapi::KUMOReturn_t;
@@ -23,20 +22,20 @@ class Breakpoints {
     uint16_t handledTypes;  // bit n: breakpoints of type n
   };
 
-  /// Refusals leave their reason in `error`.
+  /// If a call is refused, `error` gets the reason.
   explicit Breakpoints(LastError& error) : error_(error) {}
 
-  /// Those on the program come first, then those on registers, then those on memory.
+  /// Breakpoints on the program come first, then those on registers, then those on memory.
   const std::vector<eslapi::KUMOBptDescription_t>& all() const { return all_; }
 
   Status getList(uint32_t start, uint32_t desired, uint32_t* actual, eslapi::KUMOBptDescription_t* out) const;
   Status get(uint32_t id, eslapi::KUMOBptRequest_t* out) const;
   Status set(const Targets& targets, eslapi::KUMOBptRequest_t* request, uint32_t* id);
-  /// kNone stands for all temporary ones.
+  /// Removes a breakpoint, or all temporary ones for kNone.
   Status clear(uint32_t id);
   Status configure(uint32_t id, eslapi::KUMOBptConfigure_t configuration);
 
-  /// A single step is a breakpoint that nobody hears of. False when one is under way.
+  /// A single step is a breakpoint that isn't reported. Returns false if there is already a step under way.
   bool beginStep(uint64_t address);
   void cancelStep();
   bool isStep(uint32_t id) const { return id == step_; }

@@ -1,4 +1,4 @@
-// What the clients of a component's debug view share: whole lists, readable errors, and the commands that
+// Helpers for the clients of a component's debug view: whole lists, readable errors, and the commands that
 // users give to a processor.
 #pragma once
 
@@ -14,8 +14,8 @@
 
 namespace eslapi {
 
-/// A list that a debug view hands out in pages, whole. `readPage` takes the start index, the desired number,
-/// where the actual number goes, and where the records go. A page that fails ends the list.
+/// Reads a whole list, which a debug view returns in pages. `readPage` takes the start index and the desired
+/// number of records, and pointers for the actual number and the records. A page that fails ends the list.
 template <typename Record, typename ReadPage>
 std::vector<Record> readList(ReadPage readPage, uint32_t pageSize = 100) {
   std::vector<Record> records;
@@ -34,13 +34,13 @@ inline std::vector<KUMOMemSpaceDesc_t> readMemorySpaces(KUMO& target) {
   return readList<KUMOMemSpaceDesc_t>([&](auto... page) { return target.KUMOMemGetSpaces(page...); });
 }
 
-/// The space that a user names by its name or by its number.
+/// Finds a memory space by its name or its number. Returns null if there is none.
 const KUMOMemSpaceDesc_t* findMemorySpace(std::span<const KUMOMemSpaceDesc_t> spaces, std::string_view text);
 
-/// The target's own words for its last failure, or else the status.
+/// The target's own message for its last failure, or else the status.
 std::string errorText(KUMO& target, KUMOReturn_t status);
 
-/// Each answers an error text, empty when all went well. Without a thread the breakpoint is for all of them.
+/// Both return an error text, which is empty on success. Without a thread, the breakpoint is for all threads.
 std::string setBreakpoint(KUMO& target, uint64_t address, std::optional<uint32_t> thread);
 std::string setProgramCounter(KUMO& target, uint64_t address);
 

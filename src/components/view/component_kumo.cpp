@@ -18,13 +18,13 @@ DebugAccess accessTo(const Register& row, WroughtComponent& component) {
   return result;
 }
 
-/// Itself, or somewhere inside it.
+/// Whether the type itself, or anything inside it, runs software.
 bool runsSoftware(const ComponentType& type) {
   return type.executesSoftware ||
          std::ranges::any_of(type.children, [](const Child& child) { return runsSoftware(*child.type); });
 }
 
-/// Whether users see a parameter of the component, and how: every component above it may have a say.
+/// Whether users see a component's parameter. All components above it may hide or change the parameter.
 bool isShown(ParameterInfo& parameter, const WroughtComponent& component) {
   std::string path;
   const Node* node = &component;
@@ -73,8 +73,7 @@ void ComponentKUMO::declare() {
                 accessTo(row, component_));
   }
   if (type.firstParameterId) return;
-  // What a debugger may want to know beyond the fixed features, as a text. No component has more to say so
-  // far.
+  // A text with more features than the fixed ones. So far, no component has any.
   features.nExtendedTargetFeaturesRegNum = uint32_t(type.registers.size());
   AddRegister({.name = "ETFR",
                .description = "Extended Target Features",

@@ -6,7 +6,7 @@
 
 namespace kt {
 
-/// A row of parameters as debuggers see it in one of its owners. Both must outlive the view.
+/// A parameter as debuggers see it, from its row and the object that owns it. Both must outlive the view.
 template <class Owner>
 DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner, ParameterInfo info) {
   DebugAccess access;
@@ -18,8 +18,8 @@ DebugParameter debugParameter(const ParameterOf<Owner>& row, Owner& owner, Param
   return {std::move(info), std::move(access)};
 }
 
-/// Shows the parameters and registers of a component's type, and reaches them through the component's own
-/// code. A processor derives from it and adds what only it has.
+/// Shows the parameters and registers of a component's type, and uses the component's own code to access
+/// them. A processor derives from it and adds what only processors have.
 class ComponentKUMO : public KUMOBase {
  public:
   explicit ComponentKUMO(WroughtComponent& component);

@@ -8,21 +8,21 @@
 
 namespace kt {
 
-/// All debuggers as if they were one. It hears of the component's events on the simulation thread and passes
-/// each one on to those who asked for it, in the order in which they came.
+/// All debuggers, combined into one. It gets the component's events on the simulation thread, and passes each
+/// event on to the debuggers that have enabled it, in the order in which they were added.
 class Debuggers final : public eslapi::KUMOCallbackObj {
  public:
   using Status = eslapi::KUMOReturn_t;
 
-  /// `enable` has a flag for each KUMOCallbackId. One who is there already only changes them.
+  /// `enable` has a flag for each KUMOCallbackId. Adding a debugger again only changes its flags.
   Status add(KUMOCallbackObj* debugger, const uint8_t* enable);
   Status remove(KUMOCallbackObj* debugger);
   bool anyFor(eslapi::KUMOCallbackId event) const;
 
-  /// Files are the affair of the first debugger that takes them; 0xFFFFFFFF when nobody does.
+  /// Files belong to the first debugger that has enabled this event. Returns 0xFFFFFFFF if there is none.
   uint32_t appliOpen(const char* sFileName, const char* mode) override;
   void appliInput(uint32_t streamId, uint32_t count, uint32_t* actualCount, char* buffer) override;
-  /// The target's standard output (1) and error (2). Debuggers without a console get it as messages.
+  /// The target's standard output (1) and error (2). If no debugger has a console, they get it as messages.
   void appliOutput(uint32_t streamId, uint32_t count, uint32_t* actualCount, const char* buffer) override;
   uint32_t appliClose(uint32_t streamID) override;
   void doString(const char* stringArg) override;
@@ -37,7 +37,7 @@ class Debuggers final : public eslapi::KUMOCallbackObj {
   void refresh(uint32_t refreshReason) override;
 
  private:
-  /// Calls those who asked for the event, in order, until `call` answers true.
+  /// Calls the debuggers that have enabled the event, in order, until `call` returns true.
   template <class Call>
   bool untilDone(eslapi::KUMOCallbackId event, Call call);
   template <class Call>

@@ -1,5 +1,5 @@
-// The ports of the simulation engine through which components run, stop and end the simulation. They are
-// found on the engine under the names "kumoExec" and "simExec".
+// The ports of the simulation engine through which components run, stop and end the simulation. The engine
+// publishes them as "kumoExec" and "simExec".
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ class KUMO;
 
 namespace kt {
 
-/// What a component's debug view needs when a debugger wants the simulation to run, stop or start anew.
+/// What a component's debug view needs when a debugger runs, stops or resets the simulation.
 struct KUMOExecutionControlProtocolWroughtTool : Port {
   SlaveConnector<eslapi::KUMOReturn_t()> run{this, "run"};
   SlaveConnector<eslapi::KUMOReturn_t(uint64_t cycles)> stepCycle{this, "stepCycle"};
@@ -28,12 +28,12 @@ struct KUMOExecutionControlProtocolWroughtTool : Port {
   SlaveConnector<uint32_t()> getExecMode{this, "getExecMode"};  // a KUMOExecModeNumber_t
   SlaveConnector<void*()> lockSimState{this, "lockSimState"};
   SlaveConnector<void(void*)> releaseSimState{this, "releaseSimState"};
-  /// Runs it on the simulation thread and waits for its end.
+  /// Runs the work on the simulation thread and waits for its end.
   SlaveConnector<eslapi::KUMOReturn_t(Runnable&)> runRunnable{this, "runRunnable"};
-  /// Whether a debug call of this thread must be brought to the simulation thread.
+  /// Whether a debug call of this thread must be passed to the simulation thread.
   SlaveConnector<bool()> getProxyingOK{this, "getProxyingOK"};
 
-  // The engine tells every debug view.
+  // The engine calls these for every debug view.
   MasterConnector<void()> callbackModeChangeRun{this, "callbackModeChangeRun"};
   MasterConnector<void()> callbackModeChangeStop{this, "callbackModeChangeStop"};
   MasterConnector<void(uint32_t level)> callbackReset{this, "callbackReset"};
@@ -41,7 +41,7 @@ struct KUMOExecutionControlProtocolWroughtTool : Port {
   MasterConnector<void(const std::string& text)> callbackMessage{this, "callbackMessage"};
 };
 
-/// What a model itself may ask of the simulation.
+/// What a model itself can request from the simulation.
 struct SimExecutionControlProtocolWrought : Port {
   SlaveConnector<void()> stop{this, "stop"};
   SlaveConnector<void(const std::string& message)> stopAndFatalError{this, "stopAndFatalError"};

@@ -31,7 +31,7 @@ enum KUMOCallbackId : uint32_t {
   KUMO_CB_Count
 };
 
-/// Which events a debugger wants, as it tells a target.
+/// A flag for each event, which says whether a debugger wants it.
 using KUMOCallbackFlags = std::array<uint8_t, KUMO_CB_Count>;
 constexpr KUMOCallbackFlags only(std::initializer_list<KUMOCallbackId> events) {
   KUMOCallbackFlags flags{};
@@ -39,7 +39,7 @@ constexpr KUMOCallbackFlags only(std::initializer_list<KUMOCallbackId> events) {
   return flags;
 }
 
-/// What a target tells a debugger. The texts and buffers are valid only during the call.
+/// What a target reports to a debugger, or asks of it. Texts and buffers are only valid during the call.
 class KUMOCallbackObj : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOCallbackObj2";
@@ -71,10 +71,10 @@ class KUMOCallbackObj : public KUInterface {
   virtual void refresh(uint32_t /*refreshReason*/) {}
 };
 
-/// A profiler's record of registers that were used too early. Its content is the model's affair.
+/// A profiler's record of registers that were used too early. Its content depends on the model.
 using KUMORegisterHazard_t = std::array<uint8_t, 2064>;
 
-/// What a target with a profiler tells beside that.
+/// What a target with a profiler also reports.
 class KUMOProfilingCallbacks : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOProfilingCallbacks2";
@@ -124,7 +124,7 @@ class KUMODisassembler : public KUInterface {
   virtual KUMODisassemblerStatus GetInstructionType(const KUMOAddress_t& address, uint32_t& insn_type) = 0;
 };
 
-/// Answers a query for a page of a list: `write(i, record)` fills the record for the i-th of `count` entries.
+/// Returns a page of a list: `write(i, record)` fills the record for the i-th of `count` entries.
 template <class Record, class Write>
 KUMOReturn_t copyPage(size_t count, uint32_t start, uint32_t desired, uint32_t* actual, Record* records,
                       Write write) {
@@ -139,8 +139,8 @@ KUMOReturn_t copyPage(const List& list, uint32_t start, uint32_t desired, uint32
                   [&](size_t i, Record& out) { out = list[i]; });
 }
 
-/// The debug view of one component. A list is read in pages: from an index, at most the desired number of
-/// records, and the actual number comes back. What a view doesn't override, it doesn't support.
+/// The debug view of one component. Lists are read in pages: a call takes the start index and the desired
+/// number of records, and returns the actual number. A view only supports what it overrides.
 class KUMO : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMO2";
@@ -152,7 +152,7 @@ class KUMO : public KUInterface {
   }
 
   virtual Status KUMOXfaceGetFeatures(KUMOTargetFeatures_t* /*features*/) { return unsupported; }
-  /// The text of the last failure. The actual length counts the terminating zero.
+  /// The text of the last failure. The actual length includes the terminating zero.
   virtual Status KUMOXfaceGetError(uint32_t /*maxMessageLength*/, uint32_t* /*actualMessageLength*/,
                                    char* /*errorMessage*/) {
     return unsupported;

@@ -13,7 +13,7 @@ using namespace eslapi;
 
 namespace {
 
-/// For a register that is declared without an access: nobody shall take its 0 for a value.
+/// For a register without an access: prints a message, so that nobody takes its 0 for a value.
 DebugAccess missingAccess(const std::string& component, const RegisterInfo& info) {
   const char* const kind = info.display == KUMO_REGTYPE_STRING ? "String" : "";
   const auto complain = [component, kind](const char* access) {
@@ -41,7 +41,7 @@ KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint
   if (KUInterface* found = further ? further->ObtainInterface(ifName, minRev, actualRev) : nullptr)
     return found;
   const std::string_view wanted = ifName;
-  // The system trace asks every component for this: it needn't cost a registry each.
+  // The system trace asks every component for this, so avoid creating a registry for each.
   if (trace_ && wanted == ComponentTrace::name && minRev <= ComponentTrace::revision)
     return trace_->ObtainInterface(ifName, minRev, actualRev);
   if (KUInterface* found = interfaces().ObtainInterface(ifName, minRev, actualRev)) return found;
@@ -99,12 +99,12 @@ KUMOReturn_t KUMOBase::KUMOXfaceGetError(uint32_t maxMessageLength, uint32_t* ac
       [&] { return lastError_.fetch(maxMessageLength, actualMessageLength, errorMessage); });
 }
 
-// ---- What there is
+// ---- Declarations
 
 KUMOBase::Declarations& KUMOBase::declared() {
   if (isComplete_.load(std::memory_order_acquire)) return declarations_;
   TaskQueue::instance().run([this] {
-    if (pending_.empty()) return;  // declaring leads here again
+    if (pending_.empty()) return;  // a declaration has called this function
     for (const auto& declare : std::exchange(pending_, {})) declare();
     isComplete_.store(true, std::memory_order_release);
   });
@@ -142,11 +142,11 @@ uint32_t KUMOBase::AddMemorySpace(DebugMemorySpace space) {
 
 void KUMOBase::AddParameter(DebugParameter parameter) { declarations_.parameters.add(std::move(parameter)); }
 
-// ---- Who listens
+// ---- Callbacks
 
 KUMOReturn_t KUMOBase::KUMOXfaceAddCallback(KUMOCallbackObj* callback, const uint8_t* enable) {
   return onSimulationThread([&] {
-    executionControl.port();  // from now on somebody wants its events
+    executionControl.port();  // connects it, since its events are needed from now on
     return callbacks.add(callback, enable);
   });
 }
@@ -173,7 +173,7 @@ KUMOReturn_t KUMOBase::KUMOXfaceBypass(uint32_t commandLength, const char* comma
                                        uint32_t maxResponseLength, char* response) {
   if (!command || !commandLength) return KUMO_STATUS_IllegalArgument;
   std::string_view text(command, strnlen(command, commandLength));
-  // A keyword only counts when something follows it, were it the terminating zero.
+  // A keyword only counts if something follows it, even if that is just the terminating zero.
   auto follows = [&](std::string_view keyword) {
     if (commandLength <= keyword.size() || !text.starts_with(keyword)) return false;
     text.remove_prefix(keyword.size());
@@ -314,7 +314,7 @@ KUMOReturn_t KUMOBase::KUMOExecGetLoadedApplications(uint32_t startIndex,
       const size_t slot = (*actualNumberOfApplications)++;
       replyText(file, filenameLength, filenamesOut + slot * filenameLength);
       replyText("", parametersLength,
-                parametersOut + slot * parametersLength);  // they are loaded without any
+                parametersOut + slot * parametersLength);  // applications are loaded without any
     }
     return KUMO_STATUS_OK;
   });

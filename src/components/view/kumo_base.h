@@ -5,7 +5,7 @@
 //   view.AddRegister({.name = "R0"}, &registers[0]);
 //   view.AddRegister({.name = "MODE", .bits = 2}, {[&] { return mode(); }, setMode});
 //
-// Each of its jobs has a class of its own beside this file; here they meet the interface for debuggers.
+// Each of its jobs has a class in this folder; this one combines them into the interface for debuggers.
 #pragma once
 
 #include <atomic>
@@ -38,24 +38,24 @@ enum RefreshReason : uint32_t {
 };
 
 /// Registers, memory and parameters are declared while the platform is built and never change, so any thread
-/// may ask for the lists. All that reaches the model runs on the simulation thread, whoever calls.
+/// may read the lists. All accesses to the model are passed to the simulation thread.
 class KUMOBase : public eslapi::KUMO {
  public:
   using Status = eslapi::KUMOReturn_t;
 
-  /// `simulation` is the engine; without it the view can't run or stop anything. `trace` are the component's
-  /// sources.
+  /// `simulation` is the engine; without it the view can't run or stop anything. `trace` has the component's
+  /// event sources.
   explicit KUMOBase(std::string instanceName = {}, Component* simulation = nullptr,
                     ComponentTrace* trace = nullptr);
 
-  /// A field of a register that doesn't exist is refused with a message.
+  /// Returns false for a field of a register that doesn't exist, and prints a message.
   bool AddRegister(RegisterInfo info, DebugAccess access = {});
-  /// What debuggers read of a group of registers, in place of its name.
+  /// Gives a group of registers a description. Without one, debuggers only see its name.
   void describeGroup(const std::string& name, const std::string& description);
-  /// The new space's id.
+  /// Returns the new space's id.
   uint32_t AddMemorySpace(DebugMemorySpace space);
   void AddParameter(DebugParameter parameter);
-  /// Declares them when the first debugger asks: most views of a platform are never looked at.
+  /// Delays declarations until a debugger needs them: most views of a platform are never used.
   void declareLater(std::function<void()> declare);
 
   using CallbackObj = Debuggers;
@@ -66,7 +66,7 @@ class KUMOBase : public eslapi::KUMO {
 
   RunControl executionControl;
 
-  // Memory on the thread that calls.
+  // These access memory on the calling thread.
   Status memReadDirect(const eslapi::KUMOFullAddress_t& startAddress, uint32_t unitsToRead,
                        uint32_t unitSizeInBytes, uint8_t* data, uint32_t* actualNumOfUnitsRead,
                        bool doSideEffects);
@@ -74,9 +74,9 @@ class KUMOBase : public eslapi::KUMO {
                         uint32_t unitSizeInBytes, const uint8_t* data, uint32_t* actualNumOfUnitsWritten,
                         bool doSideEffects);
 
-  /// Tells debuggers to look again, unless the target runs.
+  /// Tells debuggers to update what they show, unless the target is running.
   void kumoRefresh(uint32_t refreshReason);
-  /// A breakpoint of this view was hit.
+  /// Call this when a breakpoint of this view was hit.
   void notifyBreakpointHit(uint32_t id);
 
   // What debuggers call.
@@ -150,7 +150,7 @@ class KUMOBase : public eslapi::KUMO {
   Status KUMOBptConfigure(uint32_t breakpointId, eslapi::KUMOBptConfigure_t configuration) override;
 
  protected:
-  // What a component's own view adds. All of it runs on the simulation thread.
+  // What derived views can use and add. All of this runs on the simulation thread.
 
   /// What the view supports, under the names of KUMOTargetFeatures_t. The rest of that record follows from
   /// the declarations.
@@ -170,8 +170,8 @@ class KUMOBase : public eslapi::KUMO {
   virtual Status getProperty(const std::string& /*name*/, std::string& /*value*/) {
     return eslapi::KUMO_STATUS_GeneralError;
   }
-  /// The simulation runs, stopped or was reset; called before debuggers hear of it, and only once
-  /// `executionControl` has been used.
+  /// Called when the simulation runs, has stopped or was reset, before debuggers are told. Only called after
+  /// `executionControl` was first used.
   virtual void onModeChange(eslapi::KUMOExecModeNumber_t /*mode*/) {}
   virtual void onBreakpointsChanged() {}
   const std::vector<eslapi::KUMOBptDescription_t>& breakpoints() const { return breakpoints_.all(); }
@@ -179,16 +179,16 @@ class KUMOBase : public eslapi::KUMO {
   eslapi::KUMOExecModeNumber_t mode() { return executionControl.mode(); }
   Status run() { return executionControl.run(); }
 
-  /// From now on a parameter that is taken for another kind is reported under this name, on standard output.
+  /// From now on, prints a message with this name when a parameter is accessed with the wrong type.
   void complainAs(std::string name) { declarations_.parameters.complainAs = std::move(name); }
 
-  /// Keeps a text for KUMOXfaceGetError and hands the status on.
+  /// Keeps a text for KUMOXfaceGetError and returns the status.
   Status fail(Status status, const std::string& message) { return lastError_.fail(status, message); }
 
-  /// Runs work that answers a status where the model may be touched. An exception is a general error.
+  /// Runs work on the simulation thread and returns its status. An exception becomes a general error.
   template <class Work>
   Status onSimulationThread(Work work) {
-    Status status = eslapi::KUMO_STATUS_TargetBusy;  // the simulation takes no work any more
+    Status status = eslapi::KUMO_STATUS_TargetBusy;  // if the simulation no longer accepts work
     TaskQueue::instance().run([&] {
       try {
         status = work();
@@ -206,9 +206,9 @@ class KUMOBase : public eslapi::KUMO {
     MemorySpaces memory;
     ParameterList parameters;
   };
-  /// Complete, whatever was left for later.
+  /// All declarations, including delayed ones.
   Declarations& declared();
-  /// For those who look further than most do.
+  /// The interfaces that few clients ask for. They are registered on first use.
   eslapi::KUInterfaceRegistry& interfaces();
 
   void changeMode(eslapi::KUMOExecModeNumber_t mode);

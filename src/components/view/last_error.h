@@ -9,7 +9,7 @@
 
 namespace kt {
 
-/// The text with its terminating zero, cut where it doesn't fit.
+/// Copies the text with its terminating zero, and cuts it if it doesn't fit.
 inline eslapi::KUMOReturn_t replyText(std::string_view text, uint32_t room, char* response) {
   if (!response) return eslapi::KUMO_STATUS_IllegalArgument;
   if (room == 0) return eslapi::KUMO_STATUS_BufferSize;
@@ -21,14 +21,14 @@ inline eslapi::KUMOReturn_t replyText(std::string_view text, uint32_t room, char
 
 class LastError {
  public:
-  /// Keeps the text and hands the status on.
+  /// Keeps the text and returns the status.
   eslapi::KUMOReturn_t fail(eslapi::KUMOReturn_t status, const std::string& message) {
     text_ = "Error in KUMO: " + message;
     return status;
   }
   void keep(std::string text) { text_ = std::move(text); }
 
-  /// The length counts the terminating zero. A text that was cut stays for a second try with more room.
+  /// The length includes the terminating zero. If the text was cut, it stays for a second try with more room.
   eslapi::KUMOReturn_t fetch(uint32_t room, uint32_t* length, char* text) {
     if (!length || !text) return eslapi::KUMO_STATUS_IllegalArgument;
     *length = uint32_t(std::min<size_t>(room, text_.size() + 1));

@@ -34,7 +34,7 @@ KUMOReturn_t MemorySpaces::getSpaces(uint32_t start, uint32_t desired, uint32_t*
               .isCache = space.isCache,
               .endianness = space.endianness,
               .invariance = space.invariance,
-              .dwarfMemSpaceId = record.dwarfMemSpaceId,  // as the caller had them
+              .dwarfMemSpaceId = record.dwarfMemSpaceId,  // unchanged, like the next one
               .canonicalMemoryNumber = record.canonicalMemoryNumber};
   });
 }

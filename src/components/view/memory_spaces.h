@@ -9,8 +9,8 @@
 
 namespace kt {
 
-/// A range of a memory space. The functions move whole data at an address of the space and answer how many
-/// bytes they did; `unit` is the size of one access.
+/// A range of a memory space. The functions read or write `size` bytes at an address of the space, in
+/// accesses of `unit` bytes, and return the number of bytes that they did.
 struct DebugMemoryBlock {
   using Read =
       std::function<size_t(uint64_t address, uint8_t* data, size_t size, uint32_t unit, bool doSideEffects)>;
@@ -23,7 +23,7 @@ struct DebugMemoryBlock {
   uint64_t size = 0;  // in addressable units
   Read read = {};     // without it the block can't be read
   Write write = {};
-  /// The physical address of a virtual one; false when there is none.
+  /// Converts a virtual address to a physical one. Returns false if there is none.
   std::function<bool(uint64_t address, uint64_t& physical)> translate = {};
   std::vector<uint32_t> unitSizes = {1};  // accepted accesses, in addressable units
   uint16_t parentID = 0xFFFF;
@@ -46,30 +46,30 @@ struct DebugMemorySpace {
   uint32_t watchable = 7;  // the KUMOBptTrigger_t bits that a breakpoint may ask for
 };
 
-/// A space's id is its place in the order in which they were added. Lists are for any thread, contents for
-/// the simulation thread.
+/// A space's id is its index, in the order in which the spaces were added. Any thread may read the lists, but
+/// only the simulation thread the contents.
 class MemorySpaces {
  public:
   using Status = eslapi::KUMOReturn_t;
 
-  /// The new space's id.
+  /// Returns the new space's id.
   uint32_t add(DebugMemorySpace space);
 
   size_t size() const { return spaces_.size(); }
   const DebugMemorySpace& operator[](uint32_t id) const { return spaces_[id]; }
-  /// Null when there is no memory.
+  /// Returns null if there is no memory at this address.
   const DebugMemoryBlock* findBlock(const eslapi::KUMOAddress_t& address) const;
 
   Status getSpaces(uint32_t start, uint32_t desired, uint32_t* actual, eslapi::KUMOMemSpaceDesc_t* out) const;
   Status getBlocks(uint32_t space, uint32_t start, uint32_t desired, uint32_t* actual,
                    eslapi::KUMOMemBlockInfo_t* out) const;
 
-  /// A read stops at the end of the block; a write that reaches it is an error.
+  /// A read stops at the end of the block; a write beyond the end is an error.
   Status read(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize, uint8_t* data,
               uint32_t* actual, bool doSideEffects) const;
   Status write(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize, const uint8_t* data,
                uint32_t* actual, bool doSideEffects) const;
-  /// The space kNone stands for no address.
+  /// Returns an address in the space kNone if there is no physical one.
   eslapi::KUMOFullAddress_t toPhysical(const eslapi::KUMOAddress_t& address) const;
 
  private:

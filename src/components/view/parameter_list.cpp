@@ -37,7 +37,7 @@ const DebugParameter* ParameterList::find(uint32_t id) const {
   return found == parameters_.end() ? nullptr : &*found;
 }
 
-/// A text can't be asked for as a number, nor a number as a text.
+/// Whether the type fits: a text can't be accessed as a number, nor a number as a text.
 bool ParameterList::fits(const DebugParameter& parameter, KUMOParameterType_t type,
                          const char* access) const {
   const bool isText = type == KUMO_PARAM_STRING;
@@ -92,7 +92,7 @@ KUMOReturn_t ParameterList::write(uint32_t count, KUMOParameterValue_t* values,
     const Status status =
         parameter->access.write(isText ? value.stringValue.str() : DebugAccess::toBytes(value.intValue));
     if (status != KUMO_STATUS_OK) return status;
-    // A component may hold fewer bits.
+    // The component may have kept fewer bits.
     if (!isText && parameter->access.read)
       value.intValue = DebugAccess::fromBytes<int64_t>(parameter->access.read());
   }

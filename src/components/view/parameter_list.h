@@ -12,17 +12,17 @@ namespace kt {
 
 struct DebugParameter {
   ParameterInfo info;
-  DebugAccess access;  // of an int64_t or of a text, as the kind says; without `write` it can't be changed
-  /// Only who knows its name or id finds it.
+  DebugAccess access;  // to an int64_t or a text, as the kind says; read-only without `write`
+  /// It isn't listed, and can only be found by its name or id.
   bool isHidden = false;
 };
 
-/// Lists are for any thread, values for the simulation thread.
+/// Any thread may read the lists, but only the simulation thread the values.
 class ParameterList {
  public:
   using Status = eslapi::KUMOReturn_t;
 
-  /// What reports of a value of the wrong kind call the component; empty for none.
+  /// The component's name in reports of accesses with the wrong type; empty for no reports.
   std::string complainAs;
 
   void add(DebugParameter parameter) { parameters_.push_back(std::move(parameter)); }
@@ -31,8 +31,8 @@ class ParameterList {
   Status getInfo(const char* name, eslapi::KUMOParameterInfo_t* out) const;
 
   Status read(uint32_t count, uint32_t* actual, eslapi::KUMOParameterValue_t* values) const;
-  /// What comes before a refused value has changed. Numbers beyond a parameter's limits become the nearest
-  /// one, in the caller's records, too.
+  /// Stops at the first value that is refused; those before it are set. A number beyond a parameter's limits
+  /// becomes the nearest valid one, also in the caller's records.
   Status write(uint32_t count, eslapi::KUMOParameterValue_t* values,
                eslapi::KUMOFactoryErrorMessage_t& error) const;
 

@@ -13,7 +13,7 @@
 
 namespace eslapi {
 
-/// A text of fixed size inside a record: always terminated, its tail always zero, longer texts cut.
+/// A text of fixed size inside a record: always terminated, filled up with zeros, and cut if it is too long.
 template <size_t Size>
 class FixedText {
  public:
@@ -46,8 +46,8 @@ using Text = FixedText<1024>;
 
 inline constexpr uint32_t kNone = 0xFFFFFFFF;  // no such register, parameter, breakpoint, …
 
-// The enumerations are as wide as their fields. Each has a list of its names from value 0 on, and a text for
-// other values, which the value follows.
+// The enumerations are as wide as their fields. Each has a list of its names from value 0 on, and a text that
+// is shown before any other value.
 
 enum KUMOReturn_t : uint32_t {
   KUMO_STATUS_OK,
@@ -90,7 +90,7 @@ enum KUMOExecModeNumber_t : uint32_t {
   KUMO_EXECMODE_Bpt,
   KUMO_EXECMODE_Error,
   KUMO_EXECMODE_HighLevelStep,
-  KUMO_EXECMODE_RunUnconditionally,  // told to debuggers as "the reset is done"
+  KUMO_EXECMODE_RunUnconditionally,  // tells debuggers that the reset is done
 };
 constexpr auto namesOf(KUMOExecModeNumber_t) {
   return std::to_array<std::string_view>({"KUMO_EXECMODE_Stop", "KUMO_EXECMODE_Run", "KUMO_EXECMODE_Bpt",
@@ -187,7 +187,7 @@ enum KUMOBptConditionOperator_t : uint32_t {
   KUMO_BPT_COND_GREATER_THAN_OR_EQUALS_UNSIGNED,
   KUMO_BPT_COND_LESS_THAN_UNSIGNED,
   KUMO_BPT_COND_LESS_THAN_OR_EQUALS_UNSIGNED,
-  KUMO_BPT_COND_THREAD = 0x80000000,  // holds for the condition's thread
+  KUMO_BPT_COND_THREAD = 0x80000000,  // true for the condition's thread
 };
 constexpr auto namesOf(KUMOBptConditionOperator_t) {
   return std::to_array<std::string_view>(
@@ -218,21 +218,21 @@ constexpr auto namesOf(KUMOFactorySeverity_t) {
 }
 constexpr const char* unknownOf(KUMOFactorySeverity_t) { return "Invalid factory severity code: 0x"; }
 
-/// How a field travels to a debugger, where its type alone doesn't say so.
+/// How a field is sent to a debugger, if its type alone doesn't say so.
 enum class Wire : uint8_t {
   Plain,     // numbers little-endian and as wide as the field, texts of at most 1024 bytes, records by fields
   Address,   // 4 bytes for peers of protocol version 2.0 exactly, 8 for all others
-  Name,      // a text cut to the peer's bound: 64 bytes before version 7.0, 1024 since
-  OpenName,  // a text written whole
-  OpenThenName,    // written whole before version 6.0, then as a Name
-  UnendedName,     // a Name of up to the whole bound, without its terminator when it fills the bound
-  Condition,       // all bytes of the text, of which peers before version 6.0 take the first 256
+  Name,      // a text cut to the peer's limit: 64 bytes before version 7.0, 1024 since
+  OpenName,  // a text that is never cut
+  OpenThenName,    // an OpenName before version 6.0, then a Name
+  UnendedName,     // a Name that may fill the whole limit, and then has no terminator
+  Condition,       // all bytes of the text; peers before version 6.0 get the first 256
   Byte,            // only the low byte
-  ByteThenNumber,  // the low byte up to version 3.0, then as Plain
-  AfterFiller,     // as Plain, after 32 bytes of 0xFF for the versions 2.0 and 3.0 exactly
+  ByteThenNumber,  // the low byte up to version 3.0, then like Plain
+  AfterFiller,     // like Plain, but exactly the versions 2.0 and 3.0 get 32 bytes of 0xFF first
 };
 
-/// How a field is shown in XML, where its type alone doesn't say so.
+/// How a field is shown in XML, if its type alone doesn't say so.
 enum class Show : uint8_t {
   Plain,
   Hidden,
@@ -253,7 +253,7 @@ struct Field {
   uint32_t since = 0;  // the first protocol version that carries the field
   Wire wire = Wire::Plain;
   Show show = Show::Plain;
-  bool (*present)(const Record&) = nullptr;  // unless null, the field only travels when this holds
+  bool (*present)(const Record&) = nullptr;  // if set, the field is only sent when this returns true
 };
 template <class Record, class Member, class... Rest>
 Field(std::string_view, Member Record::*, Rest...) -> Field<Record, Member>;
@@ -273,7 +273,7 @@ constexpr void forEachField(Record& record, Visitor&& visit) {
              std::remove_const_t<Record>::fields());
 }
 
-/// Records are equal when all fields are; a text that only some registers have takes no part.
+/// Records are equal if all fields are. Texts that only some registers have are ignored.
 template <RecordType Record>
 constexpr bool operator==(const Record& a, const Record& b) {
   bool equal = true;
@@ -448,7 +448,7 @@ struct KUMORegDetails_t {
   }
 };
 
-/// The texts of a symbolic register's values. They belong to the debug view that answered.
+/// The texts of a symbolic register's values. They belong to the debug view that returned them.
 struct KUMORegSymbols_t {
   uint32_t numSymbols = 0;
   const char* const* symbols = nullptr;
@@ -739,7 +739,7 @@ struct KUMOSimulationInfo_t {
   }
 };
 
-// Plug-ins built apart copy these records byte for byte.
+// Plug-ins that were built separately copy these records byte for byte.
 static_assert(sizeof(KUMOParameterInfo_t) == 3112 && sizeof(KUMOParameterValue_t) == 1040);
 static_assert(sizeof(KUMOTargetInfo_t) == 7192 && sizeof(KUMOTargetFeatures_t) == 4152);
 static_assert(sizeof(KUMORegDesc_t) == 3136 && sizeof(KUMORegGroup_t) == 2060 &&

@@ -11,7 +11,7 @@ using namespace eslapi;
 
 namespace {
 
-constexpr uint32_t kPiece = sizeof(KUMORegValue_t::bytes);  // long values travel in pieces of this size
+constexpr uint32_t kPiece = sizeof(KUMORegValue_t::bytes);  // long values are passed in pieces of this size
 
 /// `count` bits of a little-endian number, from bit `first` on.
 std::string extractBits(const std::string& number, uint32_t first, uint32_t count) {
@@ -155,7 +155,7 @@ KUMOReturn_t RegisterList::readOne(Entry& entry, KUMORegValue_t& value) {
   const size_t first = size_t(kPiece) * value.offset128;
   std::string bytes;
   if (isText(entry.info)) {
-    // Later pieces belong to the text that the first one came from.
+    // Later pieces come from the same text as the first one.
     if (first == 0) entry.text = access.read ? access.read() : "";
     bytes = entry.text;
   } else {
@@ -178,12 +178,12 @@ KUMOReturn_t RegisterList::writeOne(Entry& entry, const KUMORegValue_t& value) {
     const size_t length = strnlen(piece, kPiece);
     if (value.offset128 == 0) entry.text.clear();
     entry.text.append(piece, length);
-    return length < kPiece ? access.write(entry.text) : KUMO_STATUS_OK;  // a full piece has a successor
+    return length < kPiece ? access.write(entry.text) : KUMO_STATUS_OK;  // another piece follows a full one
   }
   const uint32_t first = 8 * kPiece * value.offset128;
   if (first >= info.bits) return KUMO_STATUS_OK;
   const uint32_t count = std::min(info.bits - first, 8 * kPiece);
-  // Reading may have effects: only when there are other bits to keep.
+  // Reading may have side effects, so only do it if there are other bits to keep.
   const bool isWhole = count == info.bits && info.fieldOf == kNone && info.lsbOffset == 0;
   std::string bytes = isWhole || !access.read ? "" : access.read();
   replaceBits(bytes, info.lsbOffset + first, count, value.bytes.data());

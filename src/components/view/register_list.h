@@ -19,7 +19,7 @@ struct RegisterInfo {
   uint32_t bits = 32;
   std::string groups = "Default";    // separated by commas
   uint32_t fieldOf = eslapi::kNone;  // the id of the register that this is a field of
-  uint32_t lsbOffset = 0;            // the lowest bit's place in what the access delivers
+  uint32_t lsbOffset = 0;            // the position of its lowest bit in the value that is accessed
   eslapi::KUMORegDisplay_t display = eslapi::KUMO_REGTYPE_HEX;
   eslapi::KUMORegAccess_t attribute = eslapi::KUMO_REG_READ_WRITE;
   std::vector<const char*> symbols = {};  // the texts of the values 0, 1, …, for KUMO_REGTYPE_SYMBOL
@@ -31,8 +31,8 @@ struct RegisterInfo {
   uint32_t watchable = 0;  // the KUMOBptTrigger_t bits that a breakpoint may ask for
 };
 
-/// A register's number is its place in the order in which they were added. Lists are for any thread, values
-/// for the simulation thread.
+/// A register's number is its index, in the order in which the registers were added. Any thread may read the
+/// lists, but only the simulation thread the values.
 class RegisterList {
  public:
   using Status = eslapi::KUMOReturn_t;
@@ -43,12 +43,12 @@ class RegisterList {
 
   size_t size() const { return registers_.size(); }
   const RegisterInfo& operator[](uint32_t number) const { return registers_[number].info; }
-  /// The number of the register with this id, or kNone. Fields have none of their own.
+  /// The number of the register with this id, or kNone. Fields can't be found by an id.
   uint32_t find(uint32_t id) const;
   size_t groupCount() const { return groups_.size(); }
 
   Status getGroups(uint32_t start, uint32_t desired, uint32_t* actual, eslapi::KUMORegGroup_t* out) const;
-  /// Of one group, or of all with kNone; a register is listed once for each of its groups.
+  /// Lists the registers of one group, or of all for kNone: each register once for each of its groups.
   Status getMap(uint32_t group, uint32_t start, uint32_t desired, uint32_t* actual,
                 eslapi::KUMORegDesc_t* out) const;
   /// The numbers of a register's fields.
@@ -63,7 +63,7 @@ class RegisterList {
     RegisterInfo info;
     DebugAccess access;
     std::vector<uint32_t> fields;  // register numbers
-    std::string text;              // of a text register: what is being read or written in pieces
+    std::string text;              // of a text register, while it is read or written in pieces
   };
   struct Group {
     std::string name;

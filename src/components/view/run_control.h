@@ -11,8 +11,8 @@ namespace kt {
 
 class Component;
 
-/// Talks to the engine once somebody needs it: few of a platform's many views ever run anything. Without an
-/// engine, or where it leaves a call out, the answer is KUMO_STATUS_CmdNotSupported.
+/// Connects to the engine on first use: few of a platform's many views ever run anything. Calls return
+/// KUMO_STATUS_CmdNotSupported if there is no engine, or if it doesn't implement them.
 class RunControl {
  public:
   using Status = eslapi::KUMOReturn_t;
@@ -26,13 +26,13 @@ class RunControl {
   /// `simulation` is the engine, or null.
   RunControl(Component* simulation, Events events) : simulation_(simulation), events_(std::move(events)) {}
 
-  /// Events arrive from the first call on.
+  /// The first call connects it. Events only arrive from then on.
   KUMOExecutionControlProtocolWroughtTool& port();
 
-  /// KUMO_EXECMODE_Stop when nobody knows.
+  /// KUMO_EXECMODE_Stop if there is no engine to ask.
   Mode mode();
   Status getMode(uint32_t* out);
-  /// Refused while the target runs.
+  /// Refused while the target is running.
   Status resume();
   Status run();
   Status stop();

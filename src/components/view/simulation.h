@@ -9,9 +9,9 @@
 namespace eslapi {
 
 class KUMO;
-class KUMOSimulationFactory;  // would make simulations on demand; nobody offers one
+class KUMOSimulationFactory;  // would create simulations on demand; there is none
 
-/// Is told what goes wrong in a simulation that was made on demand.
+/// Gets the errors of a simulation that was created on demand.
 class KUMOErrorCallback : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOErrorCallback2";
@@ -19,7 +19,7 @@ class KUMOErrorCallback : public KUInterface {
   virtual void Error(uint32_t first, uint32_t second, uint32_t third, const char* message) = 0;
 };
 
-/// Is told what concerns the simulation as a whole. It may add and remove itself while it is being told.
+/// Gets events that concern the whole simulation. It may add and remove itself during such a call.
 class KUMOSimulationCallback : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOSimulationCallback2";
@@ -34,8 +34,8 @@ class KUMOSimulation : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOSimulation2";
   static constexpr uint32_t revision = 0;
-  /// A debugger leaves. The simulation ends when it says so, or when it was the last one and the user said
-  /// so.
+  /// Call this when a debugger leaves. The simulation ends if `shutdown` is true, or if this was the last
+  /// debugger and the user wants it to end then.
   virtual void Release(bool shutdown) = 0;
   virtual void AddCallbackObject(KUMOSimulationCallback* callback) = 0;
   virtual void RemoveCallbackObject(KUMOSimulationCallback* callback) = 0;
@@ -46,7 +46,7 @@ class KUMOSimulation : public KUInterface {
   virtual KUMO* GetTarget(uint32_t id) = 0;
 };
 
-/// Through which a debugger selects the simulation; there is one, with the id 0.
+/// Lets a debugger select the simulation. There is only one, with the id 0.
 class KUMOBroker : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOBroker2";
@@ -58,7 +58,7 @@ class KUMOBroker : public KUInterface {
   virtual KUMOReturn_t GetSimulationInfos(uint32_t startIndex, uint32_t desiredNumberOfSimulations,
                                           KUMOSimulationInfo_t* simulationInfos,
                                           uint32_t* actualNumberOfSimulations) = 0;
-  /// A simulation that runs already has no use for the error callback.
+  /// The simulation is already running, so it doesn't use the error callback.
   virtual KUMOSimulation* SelectSimulation(uint32_t simulationId, KUMOErrorCallback* errorCallback,
                                            KUMOSimulationCallback* callback) = 0;
 };

@@ -5,7 +5,7 @@
 
 namespace kt {
 
-/// For the simulation thread only. Hands calls on to a KUMOBase; what isn't here, it doesn't support.
+/// For the simulation thread only. Passes calls on to a KUMOBase. It only supports the calls below.
 class SKUMO final : public eslapi::KUMO {
  public:
   static constexpr const char* name = "eslapi.SKUMO2";
@@ -40,7 +40,7 @@ class SKUMO final : public eslapi::KUMO {
     return view_.KUMOSetParameters(count, values, error);
   }
 
-  /// Always answers KUMO_STATUS_OK.
+  /// Always returns KUMO_STATUS_OK.
   Status KUMOExecStop() override { return view_.KUMOExecStop(), eslapi::KUMO_STATUS_OK; }
   Status KUMOGetInstructionCount(uint64_t& count) override { return view_.KUMOGetInstructionCount(count); }
 
@@ -75,7 +75,7 @@ class SKUMO final : public eslapi::KUMO {
                           eslapi::KUMOMemBlockInfo_t* blocks) override {
     return view_.KUMOMemGetBlocks(space, start, desired, actual, blocks);
   }
-  // On the thread that calls.
+  // These access memory on the calling thread.
   Status KUMOMemWrite(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
                       const uint8_t* data, uint32_t* actual, bool doSideEffects) override;
   Status KUMOMemRead(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize, uint8_t* data,

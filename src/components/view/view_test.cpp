@@ -75,7 +75,7 @@ TEST(DebugView, ListsRegistersByGroupAndPage) {
   EXPECT_EQ(view.KUMORegGetGroups(0, 4, nullptr, groups), KUMO_STATUS_IllegalArgument);
 }
 
-TEST(DebugView, DeclaresWhenSomebodyLooks) {
+TEST(DebugView, DelaysDeclarationsUntilTheyAreNeeded) {
   View view;
   int declared = 0;
   view.declareLater([&] {
@@ -94,8 +94,7 @@ TEST(DebugView, DeclaresWhenSomebodyLooks) {
 
 TEST(DebugView, TakesAHundredThousandGroupsOfRegisters) {
   View view;
-  constexpr uint32_t last =
-      99'999;  // searching all of them for each new one would take longer than a test may
+  constexpr uint32_t last = 99'999;  // a search through all of them for each new one would take too long
   for (uint32_t i = 0; i <= last; ++i)
     view.AddRegister({.name = "R", .id = i, .groups = "BANK" + std::to_string(i)});
   view.AddRegister({.name = "FIELD", .fieldOf = last});
@@ -148,7 +147,7 @@ TEST(DebugView, MovesTextsInPieces) {
   const std::string first = piece(0);
   EXPECT_EQ(first + piece(1).c_str(), text);
   EXPECT_EQ(write(view, 0, "sixteen letters!", 0), KUMO_STATUS_OK);
-  EXPECT_EQ(text.size(), 28u) << "a full piece has a successor";
+  EXPECT_EQ(text.size(), 28u) << "another piece must follow a full one";
   EXPECT_EQ(write(view, 0, "", 1), KUMO_STATUS_OK);
   EXPECT_EQ(text, "sixteen letters!");
 }
@@ -244,7 +243,7 @@ TEST(DebugView, ChecksBreakpointsAndSaysWhatIsWrong) {
   EXPECT_EQ(view.KUMOBptConfigure(3, KUMO_BPT_Enable), KUMO_STATUS_GeneralError);
 }
 
-TEST(DebugView, AnswersForItsOtherInterfaces) {
+TEST(DebugView, ProvidesItsOtherInterfaces) {
   ComponentTrace trace;
   KUMOBase view("cpu", nullptr, &trace);
   uint64_t value = 5;
@@ -300,7 +299,7 @@ struct Debugger final : KUMOCallbackObj {
   std::string log;
 };
 
-TEST(DebugView, TellsDebuggersWhatTheyAskedFor) {
+TEST(DebugView, SendsDebuggersTheEventsThatTheyHaveEnabled) {
   View view;
   Debugger a, b;
   b.answer = 5;
@@ -319,7 +318,7 @@ TEST(DebugView, TellsDebuggersWhatTheyAskedFor) {
   EXPECT_EQ(view.callbacks.appliOpen("file", "r"), 7u);
   view.notifyBreakpointHit(4);
   view.notifyBreakpointHit(5);
-  EXPECT_EQ(a.log, "string:he mode:2/4 ") << "one that leaves while it is called";
+  EXPECT_EQ(a.log, "string:he mode:2/4 ") << "a debugger may leave while it is called";
   EXPECT_EQ(b.log, "out:hello mode:2/4 mode:2/5 ");
   EXPECT_EQ(view.callbacks.bypass(1, "x", 0, nullptr), 5u);
   EXPECT_EQ(view.callbacks.lookupSymbol(1, "x", 0, nullptr), 5u);
