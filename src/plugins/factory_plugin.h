@@ -1,4 +1,4 @@
-// For plug-ins that give the processor model something to use, such as what an instruction costs. See
+// For plug-ins that give the processor model something to use, such as the cost of instructions. See
 // components/performance_plugins.h.
 #pragma once
 
@@ -13,12 +13,12 @@
 
 namespace kt {
 
-/// Offers its `create` to the model. Without one that takes an `I` it stays idle. What it creates mustn't
+/// Offers its `create` to the model, or does nothing if no model takes an `I`. The created object mustn't
 /// throw during the run: that would end the processor.
 template <class I>
 class FactoryPlugin : public GenericPlugin, public FactoryPluginInterface<I>::Factory {
  protected:
-  /// For users, on standard output.
+  /// Prints a message for users on standard output.
   void notice(const std::string& text) { std::cout << title() << ": " << text << std::endl; }
   virtual std::string title() { return GetName(); }
 

@@ -1,5 +1,5 @@
-// For authors of plug-ins: libraries that watch a simulation or take part in it. One with a parameter, which
-// says how the target's program ends:
+// For authors of plug-ins: libraries that watch a simulation or take part in it. This one reports how the
+// target's program ends, and has a parameter:
 //
 //   struct ExitReport final : kt::GenericPlugin {
 //     void attachToSimulation() override {
@@ -13,7 +13,7 @@
 //
 //   extern "C" eslapi::KUInterface* GetKUInterface() {
 //     static kt::GenericPluginFactory<ExitReport> factory{
-//         "REPORT", {{"label", &ExitReport::label, "exit code ", "What stands before the number"}}};
+//         "REPORT", {{"label", &ExitReport::label, "exit code ", "The text before the number"}}};
 //     return &factory;
 //   }
 //
@@ -23,7 +23,7 @@
 //   kalu2 --plugin exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
 //
 // With debug/sorel/simulation_access.h a plug-in can also call the functions that scripts have, such as
-// "simulationTime_get" of instance 0 for the time, and offer them its own, as the example in
+// "simulationTime_get" of instance 0 for the time. It can also offer functions to scripts, as the example in
 // tests/plugins/sorel_counter.cpp does:
 //
 //   instance.emplace(sorel::findConnection(&components()), "plugin.counter");
@@ -50,31 +50,31 @@
 
 namespace kt {
 
-/// One instance of a plug-in. Any exception that its functions throw is reported with the name of its library
-/// and makes the program fail; the simulation goes on. Those that it offers through Sorel answer their
-/// callers with an error instead.
+/// One instance of a plug-in. If one of its functions throws, the simulation continues, but the exception is
+/// reported with the name of the library, and the program fails at the end. Functions that are offered
+/// through Sorel return the error to their callers instead.
 class GenericPlugin : public QTR::v1::PluginInstance {
  public:
-  /// "TYPE.instance", as in the names of its parameters.
+  /// Returns "TYPE.instance", as in the names of its parameters.
   const char* GetName() final { return name_.c_str(); }
 
  protected:
-  /// The parameters have their values, and the platform's components exist but haven't run.
+  /// Called when the parameters have their values, and the platform's components exist but haven't run yet.
   virtual void attachToSimulation() = 0;
-  /// Nothing happens any more; the components still exist. Doesn't come after a failed attachment.
+  /// Called after the simulation, while the components still exist, unless attachToSimulation() has failed.
   virtual void simulationEnded() {}
 
-  /// Shows the plug-in's parameters to debuggers, who may change those with Change::AtRunTime. Registers can
-  /// be added until the plug-in is attached.
+  /// Shows the plug-in's parameters to debuggers, which may change those with Change::AtRunTime. Registers
+  /// can be added until the plug-in is attached.
   KUMOBase debugView;
 
   /// The traces of all components.
   KTTraceManager& traces() const { return need<KTTraceManager>(simulation_); }
-  /// The well-known objects of the simulation, as "kumoSimulation" for its debug views.
+  /// The well-known objects of the simulation, such as "kumoSimulation" for its debug views.
   ComponentRegistry& components() const { return need<ComponentRegistry>(simulation_); }
 
-  /// Calls `react` with these fields of each event that a component reports under this name, until the end.
-  /// See TraceSubscription.
+  /// From now on, calls `react` for each event of this name, from any component, with the values of these
+  /// fields. See TraceSubscription.
   template <class React>
   void listen(std::string_view event, TraceSubscription::Fields fields, React react) {
     const auto sources = traces().sourcesByName(event);
@@ -95,7 +95,7 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   template <class P>
   friend class GenericPluginFactory;
 
-  /// A failure mustn't unwind the component that fired the event: it waits for the end.
+  /// An exception mustn't reach the component that fired the event, so it is kept until the end.
   template <class... Values>
   std::function<void(Values...)> guarded(std::function<void(Values...)> react) {
     return [this, react = std::move(react)](Values... values) {
@@ -130,7 +130,7 @@ class GenericPlugin : public QTR::v1::PluginInstance {
     const std::unique_ptr<GenericPlugin> self(this);
     subscriptions_.clear();
     if (failure_) std::rethrow_exception(failure_);
-    // One that takes the last phase itself isn't attached.
+    // A plug-in that handles the last phase itself is never attached.
     if (isAttached_ || IsPhaseSupported(QTR::PluginPhase::RegisterInstances)) simulationEnded();
   }
 
@@ -141,8 +141,8 @@ class GenericPlugin : public QTR::v1::PluginInstance {
   std::exception_ptr failure_;
 };
 
-/// Describes plug-ins of the class `P` and sets their members from parameters, with the rows of a component
-/// type.
+/// Describes the parameters of plug-ins of the class `P`, in rows as for a component type, and sets their
+/// members.
 template <class P>
 class PluginFactoryOf : public QTR::v1::PluginFactory {
  public:
@@ -197,7 +197,7 @@ class GenericPluginFactory final : public PluginFactoryOf<P> {
       if (parameter.change == Change::AtStart) shown.access.write = nullptr;
       plugin->debugView.AddParameter(std::move(shown));
     }
-    return static_cast<GenericPlugin*>(plugin.release());  // which may offer other interfaces, too
+    return static_cast<GenericPlugin*>(plugin.release());  // it may offer other interfaces, too
   }
 };
 

@@ -1,5 +1,5 @@
-// What the program and a plug-in library see of each other. A library exports `GetKUInterface`, without
-// arguments, which leads to a factory; plugins/plugin.h has all of it ready for authors.
+// The interfaces between the program and a plug-in library. The library exports `GetKUInterface`, which takes
+// no arguments and returns a factory. plugins/plugin.h implements all of this for authors.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace QTR {
 
-/// What a plug-in is told of, in this order.
+/// The phases that plug-ins are told about, in this order.
 enum class PluginPhase : uint32_t {
   InitialPluginLoadingComplete = 0,  // all plug-ins exist, the platform doesn't
   PluginsConnectToPlugins = 1,
@@ -19,7 +19,7 @@ enum class PluginPhase : uint32_t {
 
 namespace v0 {
 
-/// Describes the parameters of a plug-in and makes its instances.
+/// Describes the parameters of a plug-in and creates its instances.
 class PluginFactory : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "PluginFactory0";
@@ -28,7 +28,7 @@ class PluginFactory : public eslapi::KUInterface {
   virtual uint32_t GetNumberOfParameters() = 0;
   /// Fills as many records as there are parameters.
   virtual eslapi::KUMOReturn_t GetParameterInfos(eslapi::KUMOParameterInfo_t* infos) = 0;
-  /// A PluginInstance, or null. A value belongs to the parameter with its id.
+  /// Returns a PluginInstance, or null. Each value belongs to the parameter with the same id.
   virtual eslapi::KUInterface* Instantiate(const char* instanceName, uint32_t count,
                                            const eslapi::KUMOParameterValue_t* values) = 0;
   virtual void Release() = 0;
@@ -39,15 +39,15 @@ class PluginInstance : public eslapi::KUInterface {
   static constexpr const char* name = "PluginInstance0";
   static constexpr uint32_t revision = 0;
 
-  /// In the last phase. `simulation` leads to "kt.ComponentRegistry" and "SystemTraceInterface1".
+  /// Called in the last phase. `simulation` provides "kt.ComponentRegistry" and "SystemTraceInterface1".
   virtual eslapi::KUMOReturn_t RegisterSimulation(eslapi::KUInterface* simulation) = 0;
-  /// The run is over. The plug-in destroys itself.
+  /// Called when the run is over. The plug-in must destroy itself.
   virtual void Release() = 0;
   virtual const char* GetName() = 0;
 };
 
-/// What a plug-in without a whole debug view can offer beside itself: parameters that debuggers read and
-/// change. The operations are those of eslapi::KUMO.
+/// For plug-ins without a complete debug view: offers parameters that debuggers can read and change. The
+/// operations are those of eslapi::KUMO.
 class ParameterInterface : public eslapi::KUInterface {
  public:
   static constexpr const char* name = "ParameterInterface0";
@@ -80,7 +80,7 @@ class PluginFactory : public v0::PluginFactory {
 class PluginInstance : public v0::PluginInstance {
  public:
   static constexpr uint32_t revision = 1;
-  /// Comes in place of RegisterSimulation for the phases that the plug-in supports.
+  /// Called instead of RegisterSimulation, for the phases that the plug-in supports.
   virtual eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface* /*simulation*/,
                                                        PluginPhase /*phase*/) {
     return eslapi::KUMO_STATUS_OK;
@@ -88,7 +88,7 @@ class PluginInstance : public v0::PluginInstance {
   virtual bool IsPhaseSupported(PluginPhase phase) {
     return phase == PluginPhase::InitialPluginLoadingComplete;
   }
-  /// The phases that will come, before the first of them.
+  /// Gets the list of all phases, before the first one.
   virtual eslapi::KUMOReturn_t SetSimulationPhases(std::span<const PluginPhase> /*phases*/) {
     return eslapi::KUMO_STATUS_OK;
   }

@@ -29,14 +29,14 @@ bool removePrefix(std::string_view& text, std::string_view prefix) {
   return found;
 }
 
-/// What a user writes to name a plug-in.
+/// A plug-in as the user requests it.
 struct Request {
   explicit Request(std::string_view text);
 
   PluginManager::Settings settings;
   std::string instance;
   std::string file;
-  std::string builtIn;  // the name between the marks; otherwise there is a path
+  std::string builtIn;  // the name of a built-in plug-in; otherwise, there is a path
   std::string path;
   bool isQuiet = false;
 };
@@ -61,19 +61,19 @@ Request::Request(std::string_view text) {
   const bool isBesideProgram = removePrefix(text, "<<exec_path>>");
   if (text.empty()) throw std::runtime_error("no library is named");
   const std::filesystem::path named = text;
-  // Without a directory the system would look for the library in its own ones.
+  // For a name without a directory, the system would search its own directories.
   path = isBesideProgram ? programPath().parent_path() / named.relative_path() : absolute(named);
   if (instance.empty()) instance = named.stem();
 }
 
-/// To a plug-in an empty text is the number 0.
+/// For plug-ins, an empty text is the number 0.
 std::optional<ParameterValue> parseValue(const ParameterInfo& parameter, const std::string& text,
                                          std::string& fault) {
   const bool isNothing = text.empty() && parameter.kind == ParameterInfo::Kind::Integer;
   return parameter.parse(isNothing ? "0" : text, fault);
 }
 
-/// What stands between bars is shorter than elsewhere: a flag needs no value, or only its first letter.
+/// Settings between bars can be shorter than elsewhere: a flag needs no value, or only its first letter.
 std::optional<ParameterValue> parseSetting(const ParameterInfo& parameter, const std::string& text,
                                            std::string& fault) {
   if (parameter.kind != ParameterInfo::Kind::Bool) return parseValue(parameter, text, fault);
@@ -82,7 +82,7 @@ std::optional<ParameterValue> parseSetting(const ParameterInfo& parameter, const
   return ParameterInfo{.kind = ParameterInfo::Kind::Integer}.parse(text, fault);
 }
 
-/// The parameters of a plug-in that has no more to show.
+/// The debug view of a plug-in that only offers parameters.
 class ParameterView final : public eslapi::KUMO {
  public:
   explicit ParameterView(QTR::v0::ParameterInterface& parameters) : parameters_(parameters) {}
@@ -111,7 +111,7 @@ class ParameterView final : public eslapi::KUMO {
 
 bool isVerbose() { return std::getenv("QN_PLUGINS_VERBOSE") || std::getenv("QN_TRACE_PLUGINS_VERBOSE"); }
 
-/// A failure whose text is complete.
+/// An error whose text already names the plug-in.
 struct Failure : std::runtime_error {
   using runtime_error::runtime_error;
 };
@@ -211,7 +211,7 @@ QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library
   throw std::runtime_error("Plugin does not implement a PluginFactory method.");
 }
 
-/// With a number behind it when there is one of that name.
+/// Adds a number to the name if another plug-in already has it.
 std::string PluginManager::uniqueName(const std::string& name) const {
   std::string candidate = name;
   for (unsigned number = 0; std::ranges::find(plugins_, candidate, &Plugin::instanceName) != plugins_.end();

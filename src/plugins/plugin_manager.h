@@ -1,5 +1,5 @@
-// The plug-ins of a run: loads them, holds their parameters until they are made, and tells them of its
-// phases.
+// Manages the plug-ins of a run: loads them, keeps their parameters until it creates them, and tells them
+// about the phases of the run.
 #pragma once
 
 #include <functional>
@@ -16,47 +16,47 @@
 
 namespace kt {
 
-/// A plug-in that fails is named on the standard error stream and counted, and the run goes on without it.
+/// Reports plug-ins that fail on the standard error stream, counts them, and continues without them.
 class PluginManager {
  public:
-  /// `simulation` leads to the component registry.
+  /// `simulation` must provide the component registry.
   explicit PluginManager(eslapi::KUInterface& simulation) : simulation_(simulation) {}
   ~PluginManager() { release(); }
   PluginManager(const PluginManager&) = delete;
 
-  /// The plug-ins that the program has in itself: "<<internal><NAME>>" names the factory beside NAME.
+  /// The factories of the built-in plug-ins. "<<internal><NAME>>" refers to the one with this name.
   std::map<std::string, QTR::v0::PluginFactory*> builtIn;
-  /// Gives the factory of a library that has a Sorel plug-in's entry point.
+  /// Returns the factory for a library that has a Sorel plug-in's entry point.
   std::function<QTR::v0::PluginFactory&(const std::string& path)> openSorelPlugin;
   /// Gets the warnings about parameters. They aren't failures.
   std::function<void(const std::string& text)> warnOfParameter;
 
   /// Loads the plug-ins that QN_TRACE_PLUGINS and QN_PLUGINS name, separated by semicolons.
   void loadFromEnvironment();
-  /// Loads one: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, the
-  /// program's directory, and before that with <<quiet>>, which forgives that it can't be loaded; or it is a
-  /// built-in plug-in. Settings that users don't write into the request may hold any character.
-  /// It fails once the plug-ins have been made.
+  /// Loads a plug-in: [|PARAMETER[=VALUE]|]... [INSTANCE=]FILE. The file may start with <<exec_path>>, which
+  /// stands for the program's directory, and before that with <<quiet>>, to ignore a library that can't be
+  /// loaded. It can also be a built-in plug-in. Unlike those in the request, `settings` may contain any
+  /// character. After instantiate(), loading always fails.
   using Settings = std::vector<std::pair<std::string, std::string>>;
   void load(const std::string& request, const Settings& settings = {});
 
-  /// Parameters by their full names, "TYPE.instance.parameter". False when no plug-in has it. A value that
-  /// the plug-in was loaded with stays.
+  /// These take a parameter's full name, "TYPE.instance.parameter", and return false if no plug-in has it. A
+  /// value that the plug-in was loaded with can't be changed.
   bool setParameter(std::string_view name, const std::string& value);
   bool getParameter(std::string_view name, std::string& value);
   void listParameters(std::vector<eslapi::KUMOParameterInfo_t>& infos) const;
   void listValues(std::map<std::string, std::string>& values) const;
 
-  /// Plug-ins whose names start like this are never made; their parameters stay.
+  /// Plug-ins whose names start with this prefix are never created, but keep their parameters.
   void leaveOut(std::string_view prefix);
-  /// Makes the plug-ins, before there is a platform.
+  /// Creates the plug-ins, before the platform exists.
   void instantiate();
-  /// Tells the plug-ins of a phase, in which they find each other or attach to the platform. False when one
-  /// refuses.
+  /// Tells the plug-ins that a phase begins, in which they find each other or attach to the platform. Returns
+  /// false if one fails.
   bool enter(QTR::PluginPhase phase);
-  /// The views that plug-ins offer to debuggers, by name.
+  /// The debug views that plug-ins offer, by name.
   std::vector<std::pair<std::string, eslapi::KUMO*>> debugViews();
-  /// Tells them that the run is over, or only those whose names start like this.
+  /// Tells the plug-ins whose names start with this prefix that the run is over.
   void release(std::string_view prefix = {});
 
   size_t failures() const { return failures_; }
@@ -69,13 +69,13 @@ class PluginManager {
   };
   struct Plugin {
     std::string file;          // as the user has written it
-    std::string instanceName;  // no other plug-in has it
-    std::string name;          // "TYPE.instance", or the instance alone when there is no type
+    std::string instanceName;  // unique
+    std::string name;          // "TYPE.instance", or the instance alone if there is no type
     QTR::v0::PluginFactory& factory;
     std::vector<Parameter> parameters = {};
     bool isLeftOut = false;
     QTR::v0::PluginInstance* instance = nullptr;
-    std::unique_ptr<eslapi::KUMO> parameterView = nullptr;  // of one that offers only parameters
+    std::unique_ptr<eslapi::KUMO> parameterView = nullptr;  // if it only offers parameters
   };
 
   QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path) const;
@@ -87,7 +87,7 @@ class PluginManager {
   void instantiate(Plugin& plugin);
   eslapi::KUMOReturn_t tell(QTR::v0::PluginInstance& plugin, QTR::PluginPhase phase);
 
-  /// Does something with a plug-in. False when that throws; the reason is reported.
+  /// Runs a step for a plug-in. If that throws, reports the reason and returns false.
   template <class Step>
   bool attempt(const char* doing, const std::string& file, Step step);
 

@@ -35,8 +35,8 @@ void append(std::vector<T>& all, const std::vector<T>& more) {
   all.insert(all.end(), more.begin(), more.end());
 }
 
-/// Reports what applies to a CPU type with any instruction set, and what applies to an instruction set with
-/// any CPU type, where nothing says which of them wins when both hold.
+/// Reports conflicts between a definition for a CPU type with any instruction set and one for an instruction
+/// set with any CPU type, unless another definition covers exactly this combination.
 bool hasConflicts(const std::vector<CpiDefinition>& all) {
   bool has = false;
   for (const CpiDefinition& forType : all) {
@@ -135,7 +135,7 @@ void CPIPerClassDatabase::FinaliseDatabase() {
       return std::pair(!one.scope.hasAnySet(), !one.scope.hasAnyCpuType());
     });
   }
-  for (const CpiDefinition& one : defaults_) {  // those for everything come first
+  for (const CpiDefinition& one : defaults_) {  // the most general ones come first
     if (one.scope == Scope() && one.cpi != defaults_.front().cpi)
       refuse("Error: More than one default CPI matching any ISet with any CPU Typename.");
   }

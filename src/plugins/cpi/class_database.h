@@ -1,4 +1,4 @@
-// What the lines of a file say about instructions: classes of opcodes, groups of classes, and their cycles.
+// The contents of a CPI file: classes of instructions, groups of classes, and their cycles.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ namespace CPIPerClass {
 /// Stands for every CPU type.
 inline constexpr std::string_view kAnyCpuType = "*";
 
-/// Where a definition holds.
+/// The instruction set and CPU type that a definition applies to.
 struct Scope {
   EnumInstructSet set = EnumInstructSet::Any;
   std::string cpuType{kAnyCpuType};
@@ -41,14 +41,14 @@ struct ClassGroup {
   std::vector<std::string> mixIns = {};
 };
 
-/// Bits that make variants of classes, whose names get the suffix.
+/// Additional bits, which make variants of classes. The variants' names get the suffix.
 struct MixIn {
   std::string name;
   std::string suffix;
   Pattern pattern;
 };
 
-/// Cycles per instruction, of a class or a group; without a name, of what belongs to no class.
+/// The cycles per instruction of a class or a group. Without a name, it is for instructions without a class.
 struct CpiDefinition {
   std::string name;
   Scope scope;
@@ -60,8 +60,8 @@ struct CpuMapping {
   std::string cpuType;
 };
 
-/// Each operation that adds something checks it against what is there already. A refusal is a
-/// std::runtime_error that leaves everything as it was.
+/// Every operation that adds something checks it against the existing entries. If it doesn't fit, it throws a
+/// std::runtime_error and changes nothing.
 class CPIPerClassDatabase {
  public:
   void AddInstructionClass(InstructionClass instructionClass);
@@ -70,16 +70,16 @@ class CPIPerClassDatabase {
   void AddCpuType(std::string name) { cpuTypes_.push_back(std::move(name)); }
   void AddCpiDefinition(CpiDefinition definition);
   void AddCpuMapping(CpuMapping mapping);
-  /// Adds what an included file says. What came before a refusal stays.
+  /// Adds the contents of an included file. If this throws, the entries before the error stay.
   void MergeDatabase(const CPIPerClassDatabase& other);
 
-  /// Makes the variants that groups ask for. Their classes may also come from the including file.
+  /// Creates the variants that groups ask for. `outer` is the including file, which may define their classes.
   void ResolveMixes(const CPIPerClassDatabase* outer);
-  /// Puts the cycles into the order in which they apply, where more special ones come later and win, and
-  /// refuses those that don't say which of two applies.
+  /// Sorts the definitions of cycles, so that more specific ones come later and win. Throws if it is unclear
+  /// which of two definitions applies.
   void FinaliseDatabase();
 
-  /// The first one of that name that holds there, or null.
+  /// Both return the first entry of this name that applies to the scope, or null.
   const InstructionClass* FindInstructionClass(std::string_view name, const Scope& scope) const;
   const ClassGroup* FindClassGroup(std::string_view name, const Scope& scope) const;
 
@@ -100,10 +100,10 @@ class CPIPerClassDatabase {
   std::vector<ClassGroup> groups_;
   std::vector<MixIn> mixIns_;
   std::vector<CpuMapping> cpuMappings_;
-  std::vector<std::string> cpuTypes_;  // of the user
+  std::vector<std::string> cpuTypes_;  // defined by the user
 };
 
-/// The groups that led to each other. One that contains itself is an error, and so are too many.
+/// A chain of groups that contain each other. enter() throws if one contains itself, or there are too many.
 class GroupChain {
  public:
   void enter(const std::string& group);

@@ -1,4 +1,4 @@
-// Classes of instructions in a tree: each stands below the one that contains it.
+// Classes of instructions in a tree: each one is below the class that contains it.
 #pragma once
 
 #include <iosfwd>
@@ -18,12 +18,12 @@ struct InstructionClassNode {
 };
 using NodeList = std::vector<InstructionClassNode>;
 
-/// A class that is there already, under whatever name, takes over the cycles.
+/// If the list already has this class, under any name, only its cycles change.
 void InsertClassNode(NodeList& list, InstructionClassNode node);
 bool HasClassNode(const NodeList& list, const InstructionClassNode& node);
 void SortClassNodes(NodeList& list);
 
-/// Whether all below a node have the size of its instructions. Each that doesn't is reported.
+/// Whether all classes below a node have instructions of the same size. Reports each one that hasn't.
 bool CheckNodeSizes(const InstructionClassNode& root);
 
 void PrintClassNodes(const NodeList& list, std::ostream& out, int indent);

@@ -19,7 +19,7 @@ std::string cpuTypeOf(const Line& line) {
   return line.textIfGiven("CpuType").value_or(std::string(kAnyCpuType));
 }
 
-// What the directives do. All of a line is read before any of it is looked at.
+// The directives. Each one reads its whole line before it checks any value.
 
 void defineCpi(const Line& line, const std::string& name, CPIPerClassDatabase& database) {
   const std::string set = line.text("ISet");
@@ -76,7 +76,7 @@ void mapCpu(const Line& line, const std::string& name, CPIPerClassDatabase& data
 
 struct Directive {
   std::string_view keyword;
-  const char* noName = nullptr;  // for those with a name behind the keyword
+  const char* noName = nullptr;  // the error if the name is missing; null for directives without one
   const char* wrongLetters = nullptr;
   Usage usage;
   void (*apply)(const Line& line, const std::string& name, CPIPerClassDatabase& database) = nullptr;
@@ -139,7 +139,7 @@ bool CPIPerClassParser::ReadFile(const std::string& name) {
       return false;
     }
   }
-  if (!in.eof()) {  // nor can a folder be read
+  if (!in.eof()) {  // the file is missing, or a folder
     report("ERROR [" + name + "] File could not be opened");
     return false;
   }
@@ -197,7 +197,7 @@ void CPIPerClassParser::include(const Line& line) {
   line.fail(message);
 }
 
-/// Whether it is this file, or one of those that led here.
+/// Whether this is the file that is being read, or one that includes it.
 bool CPIPerClassParser::isReading(const std::filesystem::path& file) const {
   std::error_code none;
   return equivalent(file, name_, none) || (including_ && including_->isReading(file));

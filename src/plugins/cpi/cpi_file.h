@@ -1,8 +1,8 @@
-// Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Masks and values
-// are those of the manual, in the instruction set Z32. A compressed instruction counts as the full one that
-// it stands for. Of classes that contain each other, the smallest that has an instruction counts. Those that
-// share only some of their instructions give a warning, and the first one that it names counts. Each line is
-// one directive:
+// Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Use Z32 as the
+// instruction set, with masks and values from the manual. A compressed instruction counts as the full one
+// that it stands for. If an instruction belongs to several classes that contain each other, the smallest one
+// counts. If two classes only share some of their instructions, there is a warning, and the class that it
+// names first counts. Each line is one directive:
 //
 //   Defaults            ISet= Cpi= [CpuType=]      for instructions that belong to no class
 //   DefineCpi NAME      ISet= Cpi= [CpuType=]      for a class or a group
@@ -11,7 +11,7 @@
 //   DefineMixIn NAME    Mask= Value= Suffix=       makes variants of the classes in a group
 //   DefineCpuType NAME  ISets=A,B
 //   MapCpu INSTANCE     ToCpuType=                 where * stands for any part of the instance's name
-//   Include             FilePath=                  looked for here, beside this file and in TQLIB_HOME
+//   Include             FilePath=                  relative to the current folder, this file or TQLIB_HOME
 #pragma once
 
 #include <filesystem>
@@ -25,10 +25,10 @@ namespace CPIPerClass {
 
 class CPIPerClassParser {
  public:
-  /// `including` has a line that leads here.
+  /// `including` reads the file that includes this one.
   explicit CPIPerClassParser(const CPIPerClassParser* including = nullptr) : including_(including) {}
 
-  /// The first fault ends it and is reported.
+  /// Stops at the first error, reports it and returns false.
   bool ReadFile(const std::string& name);
 
   CPIPerClassDatabase database;

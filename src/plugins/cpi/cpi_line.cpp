@@ -14,15 +14,15 @@
 namespace CPIPerClass {
 namespace {
 
-/// The end of the token that a text starts with. npos when it lacks its second quote.
+/// The end of the token at the start of a text, or npos if its closing quote is missing.
 size_t endOfToken(std::string_view text) {
   if (!text.starts_with('"')) return std::min(text.find_first_of("\t ="), text.size());
   const size_t quote = text.find('"', 1);
   return quote == text.npos ? text.npos : quote + 1;
 }
 
-/// A number in C notation, up to the first character that doesn't belong to it, cut to 32 bits. 0 must be
-/// written as such, since words would be 0, too. With `_` or `'` in it, only its beginning would count.
+/// Reads a number in C notation, limited to 32 bits, and ignores what follows it. Returns nothing for words,
+/// which would count as 0, and for numbers with `_` or `'`, of which only the beginning would count.
 std::optional<uint32_t> parseBits(std::string_view text) {
   if (text.find_first_of("_'") != text.npos) return {};
   uint64_t number = kt::leadingNumber(text);
@@ -74,7 +74,7 @@ void Line::takeAttributes(const Usage& usage) {
   unknownAttribute_ = usage.unknownAttribute;
 }
 
-/// False, and a message, when they can't be told apart.
+/// Prints a message and returns false if the line can't be split into attributes.
 bool Line::parseAttributes() {
   const auto complain = [&](const char* message) {
     std::cerr << place_.tell(message) << std::endl;
@@ -100,7 +100,7 @@ bool Line::parseAttributes() {
       rest_.remove_prefix(end);
       attribute.value = start.substr(0, start.size() - rest_.size());
       skipBlanks();
-      // A comma, in front of the blanks or behind them, continues a list.
+      // A comma before or after the blanks continues a list.
       goesOn = endsWithComma || rest_.starts_with(',');
     }
   }

@@ -1,4 +1,4 @@
-// The syntax of a line that says something about instructions: KEYWORD [NAME] ATTRIBUTE=VALUE...
+// The syntax of a line in a CPI file: KEYWORD [NAME] ATTRIBUTE=VALUE...
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@ namespace CPIPerClass {
 
 inline constexpr std::string_view kBlanks = "\t ";
 
-/// Where a line stands, as errors tell it.
+/// The position of a line, for error messages.
 struct Place {
   std::string file;
   unsigned number;
@@ -21,23 +21,23 @@ struct Place {
   std::string tell(std::string_view line, const std::string& message) const;
 };
 
-/// How many attributes a directive has, and what is said about others.
+/// How many attributes a directive has, and the errors for a wrong number and for unknown ones.
 struct Usage {
   size_t fewest, most;
   const char* wrongNumber;
   const char* unknownAttribute;
 };
 
-/// What follows a keyword. Each function that doesn't find what it wants throws a std::runtime_error which
-/// says so, and where.
+/// The rest of a line, after its keyword. A function that doesn't find what it needs throws a
+/// std::runtime_error that says what is missing, and where.
 class Line {
  public:
   Line(const Place& place, std::string_view line, size_t keywordSize)
       : place_(place), line_(line), rest_(line.substr(keywordSize)) {}
 
-  /// The name that comes first.
+  /// Reads the name after the keyword.
   std::string takeName(const char* missing, const char* wrongLetters);
-  /// All that is left. Everything has to be read before `finish`.
+  /// Reads the attributes in the rest of the line. finish() fails if one of them was never used.
   void takeAttributes(const Usage& usage);
   void finish() const;
 
@@ -46,12 +46,12 @@ class Line {
   double cycles(const char* attribute) const;
   std::vector<std::string> list(const char* attribute) const;
 
-  // Nothing when it is missing. One that may come several times has an index.
+  // These return nothing if the attribute is missing. `index` is for attributes that may be repeated.
   std::optional<std::string> textIfGiven(const char* attribute) const;
   std::optional<uint32_t> numberIfGiven(const char* attribute, size_t index = 0) const;
   std::vector<std::string> listIfGiven(const char* attribute) const;
 
-  /// Letters of the alphabet, digits, '-' and '_'.
+  /// Fails unless the name only has letters, digits, '-' and '_'.
   void requireLetters(std::string_view name, const char* fault) const;
   [[noreturn]] void fail(const std::string& message) const;
   [[noreturn]] void failWithText(const std::string& message) const;
@@ -61,7 +61,7 @@ class Line {
   struct Attribute {
     std::string_view name;
     std::string_view value;       // with all items of a list
-    mutable bool isRead = false;  // and was what it should be
+    mutable bool isRead = false;  // and valid
   };
 
   void skipBlanks();

@@ -1,4 +1,4 @@
-// The plug-in that tells the processor how many cycles its instructions take, as a file says.
+// The plug-in that reads from a file how many cycles instructions take, and tells the processor.
 #include <iostream>
 #include <iterator>
 #include <memory>
@@ -68,7 +68,7 @@ class CPIPerClassPlugin final : public kt::FactoryPlugin<kt::CPIPluginInterface>
  private:
   std::string title() override { return "CPIPerClassPlugin"; }
 
-  /// Reads the file before the platform is built. One with faults doesn't end the run.
+  /// Reads the file before the platform is built. Errors in it don't end the run.
   eslapi::KUMOReturn_t RegisterSimulationPhase(eslapi::KUInterface*, QTR::PluginPhase) override {
     if (cpi_file.empty()) {
       notice("constructed - The CPI file load has been deferred");

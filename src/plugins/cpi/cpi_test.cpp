@@ -13,7 +13,7 @@ namespace CPIPerClass {
 namespace {
 
 struct CpiFile : testing::Test {
-  /// Reads a file and builds its profiles. The answer is what was reported.
+  /// Reads a file and builds its profiles. Returns what was reported.
   std::string load(const std::string& text) {
     write("main.cpi", text);
     testing::internal::CaptureStderr();

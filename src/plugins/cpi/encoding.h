@@ -1,4 +1,4 @@
-// Which opcodes a class of instructions stands for.
+// Which opcodes belong to a class of instructions.
 #pragma once
 
 #include <algorithm>
@@ -13,10 +13,10 @@ struct Pattern {
   uint32_t mask = 0;
   uint32_t value = 0;
 
-  /// False when the value has bits outside of the mask.
+  /// False if the value has bits outside of the mask.
   bool isSound() const { return (value & mask) == value; }
   bool matches(uint32_t opcode) const { return (opcode & mask) == value; }
-  /// Whether it matches whatever the other one matches.
+  /// Whether it matches everything that the other one matches.
   bool contains(const Pattern& other) const { return (mask & other.mask) == mask && matches(other.value); }
   /// Whether some opcode matches both.
   bool meets(const Pattern& other) const { return ((value ^ other.value) & mask & other.mask) == 0; }
@@ -26,7 +26,7 @@ struct Pattern {
 
 using ProhibitedPair = Pattern;
 
-/// The opcodes of a pattern without those of its prohibited pairs. The order is that of listings.
+/// The opcodes of a pattern, except those of its prohibited pairs. Comparisons define the order in listings.
 struct Encoding {
   Pattern pattern;
   std::vector<ProhibitedPair> prohibited = {};
@@ -36,7 +36,7 @@ struct Encoding {
            std::ranges::none_of(prohibited, [&](const auto& pair) { return pair.matches(opcode); });
   }
 
-  /// Whether both say the same, with their pairs in any order.
+  /// Whether both are equal, with their prohibited pairs in any order.
   bool isSame(const Encoding& other) const {
     return pattern == other.pattern && prohibited.size() == other.prohibited.size() &&
            std::ranges::all_of(prohibited, [&](const auto& pair) {
@@ -44,7 +44,7 @@ struct Encoding {
            });
   }
 
-  /// Whether the other one lies inside, as far as its pattern and its own prohibited pairs tell.
+  /// Whether it contains the other one, as far as their patterns and prohibited pairs show.
   bool contains(const Encoding& other) const {
     const auto staysClear = [&](const ProhibitedPair& pair) {
       return !pair.meets(other.pattern) || std::ranges::any_of(other.prohibited, [&](const auto& own) {

@@ -15,7 +15,7 @@ static_assert(std::size(kAll) == kInstructSets && std::size(kNames) == kInstruct
 
 bool isCompact(EnumInstructSet set) { return set == EnumInstructSet::Kelm || set == EnumInstructSet::KMEX; }
 
-/// What the compact sets' instructions of 4 bytes start with.
+/// The first bits of 4-byte instructions in the compact sets.
 constexpr uint32_t kPrefixBits = 0xF8000000, kLongPrefixes[] = {0xE8000000, 0xF0000000, 0xF8000000};
 
 }  // namespace

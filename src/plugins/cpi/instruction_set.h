@@ -1,4 +1,4 @@
-// The instruction sets for which a file can say what instructions cost.
+// The instruction sets for which a CPI file can define cycles.
 #pragma once
 
 #include <cstdint>
@@ -12,16 +12,16 @@ namespace CPIPerClass {
 enum class EnumInstructSet : int32_t { Z32, Z64, Kelm, KMEX, Any = 5 };
 inline constexpr int kInstructSets = 4;
 
-/// Itself, or all four for `Any`.
+/// The set itself, or all four for `Any`.
 std::span<const EnumInstructSet> instructSetsOf(EnumInstructSet set);
 
 const char* GetInstructSetName(EnumInstructSet set);
-/// An unknown name is an error.
+/// Throws if the name is unknown.
 EnumInstructSet GetInstructSetFromName(std::string_view name);
 
-/// The size of an instruction in bytes, 2 or 4. A long one of the compact sets has its first half on top.
+/// The size of an instruction in bytes, 2 or 4. Long ones in the compact sets start in the upper bits.
 int GetInstructionSize(uint32_t opcode, EnumInstructSet set);
-/// The size of all instructions that an encoding stands for.
+/// The size of all instructions that match an encoding.
 int GetInstructionSize(const Encoding& encoding, EnumInstructSet set);
 
 }  // namespace CPIPerClass

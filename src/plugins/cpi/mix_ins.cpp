@@ -7,7 +7,7 @@
 
 namespace CPIPerClass {
 
-/// Makes the variants of groups, and of all that they contain, for one mix-in.
+/// Creates the variants of groups, and of everything in them, for one mix-in.
 class CPIPerClassDatabase::Mixer {
  public:
   Mixer(CPIPerClassDatabase& database, const CPIPerClassDatabase* outer, const MixIn& mixIn)
@@ -19,7 +19,7 @@ class CPIPerClassDatabase::Mixer {
   void MixClass(const InstructionClass& original);
   std::string variantOf(const std::string& name) const { return name + "_" + mixIn_.suffix; }
 
-  /// Copied, since both lists grow.
+  /// Returns a copy, since both lists grow.
   template <class T>
   std::optional<T> find(const T* (CPIPerClassDatabase::*lookUp)(std::string_view, const Scope&) const,
                         const std::string& name, const Scope& scope) const {
@@ -28,7 +28,7 @@ class CPIPerClassDatabase::Mixer {
     return {};
   }
 
-  /// Adds to the database. What that refuses is told with what was to be mixed.
+  /// Adds a variant to the database. If that fails, the error also says what should have been mixed.
   template <class Add>
   void add(const std::string& original, Add add) {
     try {
@@ -75,7 +75,7 @@ void CPIPerClassDatabase::Mixer::MixClass(const InstructionClass& original) {
     pair.mask &= ~bits;
     pair.value &= ~bits;
   }
-  // What only the mixed bits have excluded isn't excluded any more.
+  // Removes the pairs that only excluded values of the mixed bits.
   std::erase_if(variant.encoding.prohibited, [](const ProhibitedPair& pair) { return pair.mask == 0; });
   if (const auto* present = database_.FindInstructionClass(variant.name, variant.scope)) {
     if (present->encoding.isSame(variant.encoding)) return;
@@ -87,7 +87,7 @@ void CPIPerClassDatabase::Mixer::MixClass(const InstructionClass& original) {
 }
 
 void CPIPerClassDatabase::ResolveMixes(const CPIPerClassDatabase* outer) {
-  const std::vector<ClassGroup> groups = groups_;  // without those that come now
+  const std::vector<ClassGroup> groups = groups_;  // without the variants that are added now
   for (const ClassGroup& group : groups) {
     for (const std::string& name : group.mixIns) {
       const auto mixIn = std::ranges::find(mixIns_, name, &MixIn::name);

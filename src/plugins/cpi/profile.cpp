@@ -11,7 +11,7 @@ InstructionClassNode nodeOf(const InstructionClass& one, double cpi = 0) {
   return {one.encoding, cpi, one.name, one.size};
 }
 
-/// Adds the names of the smallest classes that have the opcode.
+/// Adds the names of the smallest classes that contain the opcode.
 void findClasses(const InstructionClassNode& node, uint32_t opcode, std::vector<std::string>& names) {
   if (!node.encoding.matches(opcode)) return;
   const size_t before = names.size();
@@ -19,7 +19,7 @@ void findClasses(const InstructionClassNode& node, uint32_t opcode, std::vector<
   if (names.size() == before) names.push_back("\"" + node.name + "\"");
 }
 
-/// The smallest class that has the opcode, where the first one wins.
+/// The smallest class that contains the opcode. If there are several, the first one counts.
 const InstructionClassNode& narrow(const InstructionClassNode& node, uint32_t opcode) {
   for (const InstructionClassNode& child : node.children)
     if (child.encoding.matches(opcode)) return narrow(child, opcode);

@@ -22,15 +22,15 @@ class CorePerformanceProfile {
   void SetDefaultCpi(double cpi, EnumInstructSet set);
   void InsertClass(EnumInstructSet set, const InstructionClass& added, double cpi);
   bool HasClass(EnumInstructSet set, const InstructionClass& wanted) const;
-  /// Puts the classes into the order in which they are looked up and printed.
+  /// Sorts the classes, for lookups and for listings.
   void ArrangeClasses();
 
   // Both report what is wrong.
   bool CheckClassSizes() const;
-  /// Whether an opcode belongs to one class at most, not counting those that contain it.
+  /// Whether an opcode belongs to one class at most, not counting classes that contain this class.
   bool CheckOpcodeMapping(uint32_t opcode, EnumInstructSet set, const char* severity = "ERROR") const;
 
-  /// The cycles of an instruction: of the smallest class that has it, or the default.
+  /// The cycles of an instruction: those of the smallest class that it belongs to, or the default.
   double LookupCpi(uint32_t opcode, EnumInstructSet set) const;
 
   void PrintProfile(std::ostream& out) const;

@@ -15,7 +15,7 @@
 namespace CPIPerClass {
 namespace {
 
-/// A text in which '*' stands for any run of characters, and for the shortest that will do.
+/// In a pattern, '*' stands for any run of characters, and takes the shortest one that fits.
 bool matchesPattern(std::string_view pattern, std::string_view name) {
   const auto pieces = kt::split(pattern, '*');
   if (pieces.size() < 2) return pattern == name;
@@ -34,7 +34,7 @@ std::string describe(const Scope& scope) {
          scope.cpuType + "'.";
 }
 
-/// The classes that a group contains, itself and through others.
+/// The classes that a group contains, directly and through other groups.
 class GroupExpansion {
  public:
   GroupExpansion(const CPIPerClassDatabase& database, const Scope& scope)
@@ -77,7 +77,7 @@ void applyClassCpi(const CPIPerClassDatabase& database, const CpiDefinition& def
   profile.InsertClass(scope.set, *found, definition.cpi);
 }
 
-/// Only for classes that have no cycles yet.
+/// Only changes classes that have no cycles yet.
 void applyGroupCpi(const CPIPerClassDatabase& database, const CpiDefinition& definition, const Scope& scope,
                    CorePerformanceProfile& profile) {
   std::vector<std::string> names;
@@ -96,7 +96,7 @@ void applyGroupCpi(const CPIPerClassDatabase& database, const CpiDefinition& def
   }
 }
 
-/// An opcode that belongs to a class; the smallest where its prohibited pairs leave a choice.
+/// Returns an opcode that matches the encoding, the smallest one if the prohibited pairs leave a choice.
 std::optional<uint32_t> exampleOf(const Encoding& encoding) {
   uint32_t used = 0, shared = 0;  // bits of the prohibited masks
   for (const ProhibitedPair& pair : encoding.prohibited) {
@@ -106,8 +106,8 @@ std::optional<uint32_t> exampleOf(const Encoding& encoding) {
   uint32_t opcode = encoding.pattern.value;
   for (const ProhibitedPair& pair : encoding.prohibited) opcode |= pair.mask & ~shared & ~pair.value;
 
-  // Decides the highest open bit, then those below. When no choice is left, the answer is the bits to blame:
-  // where a bit isn't among them, its other value would fail as well.
+  // Chooses the highest open bit, then those below. If no choice works, returns the bits that caused the
+  // failure: if a bit isn't among them, its other value would fail, too.
   const std::function<uint32_t(uint32_t)> decide = [&](uint32_t open) -> uint32_t {
     for (const ProhibitedPair& pair : encoding.prohibited)
       if (!(pair.mask & open) && pair.matches(opcode)) return pair.mask;
@@ -126,7 +126,7 @@ std::optional<uint32_t> exampleOf(const Encoding& encoding) {
   return encoding.matches(opcode) ? std::optional(opcode) : std::nullopt;
 }
 
-/// Whether an opcode of each class leads to one class at most.
+/// Checks an example of each class: it must exist, and must belong to one class at most.
 bool checkClassesReachable(const CorePerformanceProfile& profile, const CPIPerClassDatabase& database) {
   bool good = true;
   for (const InstructionClass& one : database.classes()) {
@@ -138,8 +138,8 @@ bool checkClassesReachable(const CorePerformanceProfile& profile, const CPIPerCl
   return good;
 }
 
-/// Classes can share instructions though neither contains the other. The first one that a warning names
-/// counts then, which files may rely on. A warning for each class will do.
+/// Classes can share instructions even if neither contains the other. This isn't an error, because files may
+/// rely on the rule that the class that the warning names first counts. One warning for each class is enough.
 void warnOfSharedInstructions(const CorePerformanceProfile& profile, const CPIPerClassDatabase& database) {
   const std::span<const InstructionClass> classes = database.classes();
   for (size_t i = 0; i < classes.size(); ++i) {
@@ -191,7 +191,7 @@ bool ProfileSet::Build(const CPIPerClassDatabase& database) {
   return true;
 }
 
-/// Reports all that is wrong.
+/// Reports all errors.
 bool ProfileSet::check(const CPIPerClassDatabase& database) const {
   std::vector<const CorePerformanceProfile*> all{&generic_};
   for (const CorePerformanceProfile& profile : profiles_) all.push_back(&profile);

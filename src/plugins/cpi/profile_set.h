@@ -13,10 +13,10 @@ namespace CPIPerClass {
 
 class ProfileSet {
  public:
-  /// Adds what a file says to what there is. The first fault ends it and is reported; what came before stays.
+  /// Adds the contents of a file. Stops at the first error, which is reported; what was added before stays.
   bool Build(const CPIPerClassDatabase& database);
 
-  /// That of a type of processor; the generic one when it has none of its own. Profiles keep their places.
+  /// The profile of a type of processor, or the generic one if it has none of its own. References stay valid.
   const CorePerformanceProfile& FindProfile(std::string_view cpuType) const;
   /// The type to which the file maps an instance, or null.
   const CpuMapping* MatchCpuMapping(std::string_view instance) const;

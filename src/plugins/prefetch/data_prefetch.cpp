@@ -24,7 +24,7 @@ constexpr int64_t kLongestStride = 3 * kLineSize;
 
 bool isSameRegion(uint64_t a, uint64_t b) { return (a ^ b) < kRegionSize; }
 
-/// What users choose. Tables may have no entries.
+/// The user's settings. Tables may have no entries.
 struct DataPrefetchSettings {
   uint32_t history_length = 0;
   uint32_t history_threshold = 0;
@@ -47,7 +47,7 @@ class ExampleDataPrefetcher final : public DataPrefetchHandlerInterface {
   void release() override;
 
  private:
-  /// Lines whose misses may be the start of a stream. Times are counted in accesses.
+  /// A line whose miss may be the start of a stream. Times are counted in accesses.
   struct Candidate {
     bool isValid = false;
     bool hasStride = false;
@@ -84,7 +84,7 @@ class ExampleDataPrefetcher final : public DataPrefetchHandlerInterface {
   size_t turn_ = 0;  // the stream that may issue next
   std::deque<uint64_t> tracked_;
   std::unordered_map<uint64_t, Stream*> trackedStreams_;
-  std::minstd_rand random_;  // its own, so that runs repeat
+  std::minstd_rand random_;  // not shared, so that runs are repeatable
 };
 
 void ExampleDataPrefetcher::reset() {
@@ -98,7 +98,7 @@ void ExampleDataPrefetcher::reset() {
 void ExampleDataPrefetcher::access(uint64_t, uint64_t, uint64_t address, uint64_t context) {
   ++accesses_;
   const bool hit = memory_.isPresent(address, context, DataPrefetchMemoryInterface::kNoLevel);
-  if (hit && address % kLineSize == 0) {  // where every prefetch starts
+  if (hit && address % kLineSize == 0) {  // like the address of every prefetch
     if (const auto found = trackedStreams_.find(address); found != trackedStreams_.end()) {
       ++found->second->credits;
       ++useful_;
@@ -109,7 +109,7 @@ void ExampleDataPrefetcher::access(uint64_t, uint64_t, uint64_t address, uint64_
   if (!hit) learn(address & ~(kLineSize - 1), context);
 }
 
-/// For the next stream in turn.
+/// Issues a prefetch for the next stream in turn.
 void ExampleDataPrefetcher::issuePrefetch() {
   if (streams_.empty()) return;
   const auto after = [&](size_t turn) { return turn + 1 == streams_.size() ? 0 : turn + 1; };
@@ -132,7 +132,7 @@ void ExampleDataPrefetcher::issuePrefetch() {
   }
 }
 
-/// Remembers whose prefetch it was, in case that somebody uses it.
+/// Remembers which stream issued the prefetch, in case it turns out to be useful.
 void ExampleDataPrefetcher::track(uint64_t address, Stream& stream) {
   if (!settings_.pf_tracker_count || !trackedStreams_.emplace(address, &stream).second) return;
   if (tracked_.size() == settings_.pf_tracker_count) {
@@ -165,7 +165,7 @@ void ExampleDataPrefetcher::learn(uint64_t line, uint64_t context) {
     *place = {.isValid = true, .line = line, .lastMiss = accesses_, .context = context};
 }
 
-/// A free one, or the oldest without a stride, or any.
+/// Returns a free entry, or else the oldest one without a stride, or else any.
 ExampleDataPrefetcher::Candidate* ExampleDataPrefetcher::replaceableCandidate() {
   if (Candidate* const free = chooseRandomly(candidates_, [](const auto& one) { return !one.isValid; }))
     return free;

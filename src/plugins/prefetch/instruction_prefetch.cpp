@@ -1,5 +1,5 @@
 // An example of a plug-in that fetches instructions ahead of their use: the line that runs next, and a few
-// behind it.
+// after it.
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
@@ -47,7 +47,7 @@ class InstPrefetchHandler final : public InstPrefetchHandlerInterface {
       if (!fetches_.isPresent(at, context_)) at = prefetchRun(at);
   }
 
-  /// Answers where the next run would start.
+  /// Prefetches a run of lines. Returns where the next run would start.
   uint64_t prefetchRun(uint64_t start) {
     fetches_.prefetch(start, context_);
     uint64_t at = start + step_;

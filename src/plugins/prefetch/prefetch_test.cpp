@@ -90,8 +90,8 @@ TEST(Prefetch, InstructionsComeBeforeTheyRun) {
   };
   EXPECT_EQ(fetchesAt(0x80000000, 0x80000004, false), (Addresses{0x80000004, 0x80000044, 0x80000084}));
   EXPECT_EQ(fetchesAt(0x80000004, 0x80000102, true), (Addresses{0x80000102, 0x80000142, 0x80000182}));
-  EXPECT_EQ(fetchesAt(0x80000102, 0x80000004, true), Addresses{}) << "all of it is there";
-  EXPECT_EQ(fetchesAt(0x800000c8, 0x800000cc, false), (Addresses{0x800000c4})) << "what was jumped over";
+  EXPECT_EQ(fetchesAt(0x80000102, 0x80000004, true), Addresses{}) << "everything is already in the cache";
+  EXPECT_EQ(fetchesAt(0x800000c8, 0x800000cc, false), (Addresses{0x800000c4})) << "the skipped line";
   handler->release();
 }
 
