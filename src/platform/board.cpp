@@ -41,7 +41,7 @@ using Settings = std::vector<kt::Setting>;
 const Settings kReadsAsZero{{"fill1", 0}, {"fill2", 0}};
 const Settings kMatchesWidth{{"match_access_width", true}};
 
-/// A peripheral protection controller of which the user can disable single ports.
+/// A peripheral protection controller whose ports the user can disable one by one.
 Settings guardsPorts(uint32_t Board::*disabledPorts) {
   return {{"DISABLE_GATING", &Board::DISABLE_GATING},
           {"PORTx_ENABLE", [disabledPorts](const Board& board) { return board.*disabledPorts ^ 0xFFFF; }}};
@@ -386,7 +386,7 @@ std::vector<kt::Wire> wireRows() {
       {"spiden_or_gate.output", "spiden_out"},
       {"spniden_or_gate.output", "spniden_out"},
 
-      // The DMA controllers' ways into the bus: labelled, then checked.
+      // The DMA controllers' accesses to the bus: labelled, then checked.
       {"dma{0..3}.tqbus0_m", "dma{0..3}_idau_labeller.tqbus_s"},
       {"dma{0..3}_idau_labeller.tqbus_m", "dma{0..3}_securitymodifier.tqbus_s"},
       {"dma{0..3}_idau_labeller.idau", "idau"},
@@ -405,7 +405,7 @@ std::vector<kt::Wire> wireRows() {
       {"GPIO_connection_test.ext_irq_test[9]", "drx_710.mpc_in[31]"},
       {"GPIO_connection_test.ext_irq_test[11]", "drx_710.msc_in[15]"},
 
-      // The processor's way to the memories and devices
+      // The processor's path to the memories and devices
       {"filter_config_type", &Board::routeByMemoryMap},
       {"filter_extra_psram_kalu2", &Board::routeExtraMemory},
       {"tqbus", "platform_bus_switch.tqbus_s"},
@@ -430,7 +430,7 @@ std::vector<kt::Wire> wireRows() {
       {"exclusive_monitor_zbtsram2.tqbus_m", "ssram2.tqbus"},
       {"qltp_s", "kestr3_busdecoder.tqbus_s"},
 
-      // What stands behind the peripheral protection controllers
+      // The devices behind the peripheral protection controllers
       {"qlt_ppc_kestr3_expansion0.tqbus_m[0]", "VGA_interface.tqbus"},
       {"qlt_ppc_kestr3_expansion0.tqbus_m[1..4]", "GPIO{0..3}.tqbus"},
       {"qlt_ppc_kestr3_expansion1.tqbus_m[0..3]", "dma{0..3}.tqbus_s"},
@@ -468,8 +468,8 @@ std::vector<kt::Wire> wireRows() {
 /// Each memory and device has a second, secure address 0x10000000 higher.
 std::vector<kt::AddressRange> rangeRows() {
   return {
-      // The memory map for `config_type` 0, up to "kalu2_peripherals". The platform has 1, where nothing
-      // reaches these ranges: a new device belongs to the expansion peripherals below.
+      // The memory map for `config_type` 0, up to "kalu2_peripherals". The platform sets 1, where nothing
+      // reaches these ranges: add new devices to the expansion peripherals below.
       {"exclusive_monitor_decoder", 0x00000000, 0xFFFFFFFF, "exclusive_monitor_decoder_kalu2.tqbus_s"},
       {"exclusive_monitor_decoder", 0x22000000, 0x22FFFFFF,
        "exclusive_monitor_switch_extra_psram_kalu2.tqbus_s", 0x22000000},
@@ -523,7 +523,7 @@ std::vector<kt::AddressRange> rangeRows() {
       {"kalu2_peripherals", 0x0002F000, 0x0002FFFF, "VGA_interface.leds"},
       {"kalu2_peripherals", 0x00200000, 0x002FFFFF, "smsc_91c111.tqbus"},
       {"kalu2_peripherals", 0x01000000, 0x0113FFFF, "VGA_interface.tqbus"},
-      // What the embedded subsystem leaves to the board.
+      // The ranges that the embedded subsystem leaves to the board.
       {"kestr3_customer_ext_decoder", 0x28000000, 0x281FFFFF, "mpc_kestr3_ssram2.tqbus_s", 0x28000000},
       {"kestr3_customer_ext_decoder", 0x28200000, 0x283FFFFF, "mpc_kestr3_ssram3.tqbus_s", 0x28200000},
       {"kestr3_customer_ext_decoder", 0x38000000, 0x381FFFFF, "mpc_kestr3_ssram2.tqbus_s", 0x28000000},
@@ -560,7 +560,7 @@ std::vector<kt::AddressRange> rangeRows() {
       {"kestr3_peripherals_expansion1", 0x00201000, 0x00201FFF, "qrm_ppc_kestr3_expansion2.tqbus_s[1]"},
       {"kestr3_peripherals_expansion1", 0x00202000, 0x00202FFF, "qrm_ppc_kestr3_expansion2.tqbus_s[2]"},
       {"kestr3_peripherals_expansion1", 0x01F00000, 0x01FFFFFF, "smsc_91c111.tqbus"},
-      // The processor's peripheral bus, and the expansion peripherals for everybody else.
+      // The processor's peripheral bus, and the expansion peripherals for all other masters.
       {"kestr3_busdecoder", 0x28000000, 0x2FFFFFFF, "expansion_warning_memory.tqbus", 0x28000000},
       {"kestr3_busdecoder", 0x38000000, 0x3FFFFFFF, "expansion_warning_memory.tqbus", 0x38000000},
       {"kestr3_busdecoder", 0x40100000, 0x4FFFFFFF, "expansion_warning_memory.tqbus", 0x40100000},

@@ -29,7 +29,7 @@ class Board final : public kt::WroughtComponent {
 
   void powerOnReset(kt::Signal::State state) { resetOn(state, 0); }
   void warmReset(kt::Signal::State state) { resetOn(state, 1); }
-  // The outputs that the board's bus routers take.
+  // These choose the outputs of the board's bus routers.
   uint32_t routeByMemoryMap(const tq::TransactionAttributes*, uint64_t, bool) { return config_type; }
   uint32_t routeExtraMemory(const tq::TransactionAttributes*, uint64_t, bool) {
     return extra_psram_size == 0 || config_type != 0;

@@ -1,4 +1,4 @@
-// The processor comes from a library of its own, which is loaded from beside the program.
+// The processor is in a library of its own, next to the program.
 #pragma once
 
 #include <cstdint>
@@ -6,11 +6,11 @@
 
 #include "components/component_type.h"
 
-/// The component type of a processor model. Throws a std::runtime_error when the library is missing, is of
-/// another version or has no such model.
+/// The component type of a processor model. Throws a std::runtime_error if the library is missing, has
+/// another version or doesn't contain this model.
 const kt::ComponentType& processorModel(const std::string& name);
 
-/// What the library exports.
+/// The functions that the library exports.
 extern "C" {
 using GetModelVersion = void(int32_t* major, int32_t* minor, int32_t* build);  // getRQModelVersion
 using MakeProcessorFactory = int(const char* model, const kt::ComponentType** type,

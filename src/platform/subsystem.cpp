@@ -131,7 +131,7 @@ std::vector<kt::Child> childRows() {
       {"GATE_PRESENT", [](const Subsystem& subsystem) { return !subsystem.DISABLE_GATING; }}};
   const Settings followsGating{{"DISABLE_GATING", &Subsystem::DISABLE_GATING}};
   const Settings alwaysEnabled{{"enabled", true}};
-  // Both aliases of a bank arrive with their own addresses; the size makes them one memory.
+  // The two aliases of a bank have different addresses. With this size, they reach the same memory.
   const Settings wrapsAtAlias{{"size", 0x10000000}};
   const Settings matchesWidth{{"match_access_width", true}};
   const Settings withoutControlFrame{unlessGiven("bypass_ctlbase", true)};
@@ -300,7 +300,7 @@ std::vector<kt::Wire> wireRows() {
       {"sys_ppu.ppuhwstat", "acg_cpu0.slave_ppuhwstat"},
       {"acg_cpu0.wake_request", "sys_ppu.wakerequest"},
 
-      // The processor's way to the decoder: labelled, then filtered. Other masters enter behind the filter.
+      // The processor's path to the decoder: labelled, then filtered. Other masters enter after the filter.
       {"dma_tqbus_s", "exclusive_monitor_decoder.tqbus_s"},
       {"tqbus_s", "idau_labeller.tqbus_s"},
       {"idau_labeller.tqbus_m", "secure_control_register_block.mem_gating_filter_in"},
@@ -318,8 +318,8 @@ std::vector<kt::Wire> wireRows() {
       {"qrm_ppc_kestr3_subsystem0.tqbus_m[3]", "timer3.tqbus_base_s[0]"},
       {"qrm_ppc_kestr3_subsystem1.tqbus_m[0]", "s32k_timer.tqbus"},
 
-      // Reset requests, behind all other wires of their outputs: the reset lowers the output before the call
-      // returns, and who hears of the request after that would take it to stand.
+      // Reset requests. They must come after all other wires of the same outputs: the reset lowers the output
+      // before the call returns, and a target that gets the request after that would take it as still active.
       {"s32k_watchdog.reset_out", "kestr3_systemcontrol.slow_clock_watchdog_reset_request"},
       {"secure_watchdog.WS1", "kestr3_systemcontrol.secure_watchdog_reset_request"},
       {"nonsecure_watchdog.WS1", "kestr3_systemcontrol.nonsecure_watchdog_reset_request"},
@@ -333,7 +333,7 @@ std::vector<kt::AddressRange> rangeRows() {
   return {
       {"exclusive_monitor_decoder", 0x00000000, 0xFFFFFFFF, "exclusive_squasher.tqbus_s"},
 
-      // What no later row takes leaves for the board.
+      // Accesses that no later row takes go to the board.
       {"tqbusdecoder", 0x00000000, 0xFFFFFFFF, "bus_error_warning_memory.tqbus"},
       {"tqbusdecoder", 0x00000000, 0xFFFFFFFF, "customer_ext_tqbus_m"},
       {"tqbusdecoder", 0x4001F000, 0x4001FFFF, "kestr3_peripherals_subsystem.tqbus_s", 0x0001F000},
@@ -388,7 +388,7 @@ const kt::ComponentType& Subsystem::type() {
 }
 
 void Subsystem::onBuilt() {
-  // The two memory banks lie side by side, once more at the secure address.
+  // The two memory banks follow each other, and appear again at the secure address.
   const uint64_t size = VM_BANK_SIZE * 1024;
   dynamic_cast<KALU2_SecureCtrl&>(*findChild("secure_control_register_block")).setInternalMemory(2 * size);
   for (uint64_t base : {0x21000000, 0x31000000}) {

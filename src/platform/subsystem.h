@@ -32,12 +32,12 @@ class Subsystem final : public kt::WroughtComponent {
 
  private:
   void onBuilt() override;
-  /// Others get a reset as a level, the processor as a pulse.
+  /// The processor gets a reset as a pulse, everything else as a level.
   static void passReset(kt::Signal::State state, kt::Signal& level, kt::Signal& pulse);
 };
 
-/// The parameter that takes single peripherals behind an expansion protection controller out of use. The
-/// board has the same ones as its subsystem.
+/// The parameter that disables single peripherals behind an expansion protection controller. The board and
+/// its subsystem have the same ones.
 template <class Owner>
 kt::Parameter disablesPorts(const std::string& bus, int number, uint32_t Owner::*member) {
   const std::string digit = std::to_string(number);

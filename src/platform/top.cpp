@@ -10,8 +10,8 @@ namespace {
 
 using kt::unlessGiven;
 
-/// How the address space is divided between the secure and the non-secure world. Two regions may be made
-/// callable from the non-secure one by the platform's parameters.
+/// How the address space is divided between the secure and the non-secure world. The platform's parameters
+/// can make two regions callable from the non-secure world.
 std::vector<kt::Setting> attributionRegions(kt::Setting enableRegion1, kt::Setting enableRegion3) {
   struct Region {
     uint32_t first;
