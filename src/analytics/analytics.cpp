@@ -19,7 +19,7 @@ constexpr const char* kLibrary = "zurnlumetraanalytics.1.1.1.dll";
 constexpr analytics::Configuration kConfiguration{"ZURN", "Lumetra"};
 constexpr const char *kMaker = "ZURN", *kProduct = "Lumetra";
 
-/// The names of other platforms are their owners' business.
+/// The names of other platforms are private, and never reported.
 constexpr std::string_view kOwnPlatforms[] = {"ZEP_KALU2_Ombra_DRX_710"};
 
 const std::string kVersion(kProductVersion, std::string_view(kProductVersion).rfind('.'));
@@ -61,7 +61,7 @@ Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
   });
 }
 
-/// The library may throw what it likes.
+/// Runs a step of the library, which may throw anything, and reports its failure.
 void Analytics::survive(const std::function<void()>& step) {
   try {
     step();
@@ -79,7 +79,7 @@ Function* Analytics::find(const char* name, const char* part) const {
   return isLeftOut(part) ? nullptr : library_.getSymbol<Function>(name);
 }
 
-/// On a thread of its own, since the library may take its time.
+/// Runs on a thread of its own, since the library may be slow.
 bool Analytics::start(const Setup& setup) {
   say("Initializing.");
   if (!setup.configPath) return false;

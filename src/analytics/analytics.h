@@ -1,14 +1,14 @@
-// Reports how the platform is used: which one ran, for how long, and which debug servers and devices it had.
+// Reports which platform is used, for how long, and with which debug servers and devices.
 //
 // The reports go to a library that is delivered separately. Without it, which is the normal case, nothing
-// leaves the machine. Users decide with environment variables, which only have to be there:
+// leaves the machine. Users control this with environment variables, which only need to exist:
 //
 //   ZURN_DISABLE_ANALYTICS              no reports at all; the option --disable-analytics does the same
 //   ZURN_LUMETRA_ANALYTICS_LOG_ENABLE   shows on the standard error stream what is reported
-//   ZURN_LUMETRA_ANALYTICS_CONFIG_DIR   the directory of the library's settings, where it has none itself
+//   ZURN_LUMETRA_ANALYTICS_CONFIG_DIR   the directory for the library's settings, if it has none itself
 //
-// and for those who look for faults of the library, ZURN_LUMETRA_ANALYTICS_NO_ followed by LIBRARY,
-// CONFIG_PATH, CREATE, SEND_POLICY or SESSION does without that part of it.
+// To find faults in the library, ZURN_LUMETRA_ANALYTICS_NO_ followed by LIBRARY, CONFIG_PATH, CREATE,
+// SEND_POLICY or SESSION switches off that part of it.
 #pragma once
 
 #include <chrono>
@@ -26,19 +26,19 @@
 
 namespace kt {
 
-/// Serves one run, from its construction to its end. Nothing that goes wrong here disturbs the run.
+/// Reports on one run, from construction to destruction. Errors here never disturb the run.
 class Analytics {
  public:
-  /// Null when the user has switched reports off.
+  /// Returns null if the user has switched reports off.
   static std::unique_ptr<Analytics> create(const std::string& platform);
   ~Analytics();
 
-  /// False when the library refuses the event. One that comes before the library is ready waits for the end
-  /// of the run.
+  /// Returns false if the library refuses the event. Events that come before the library is ready are sent at
+  /// the end of the run.
   bool sendEvent(const std::string& type, const std::string& value);
 
  private:
-  /// What the library offers and the user wants of it.
+  /// The parts of the library that exist and that the user hasn't switched off.
   struct Setup {
     analytics::DefaultConfigFilePath* configPath;
     analytics::CreateAnalytics* create;
@@ -59,7 +59,7 @@ class Analytics {
   template <class Function>
   Function* find(const char* name, const char* part) const;
 
-  DynamicLibrary library_;  // first, since the others are partly made of its code
+  DynamicLibrary library_;  // first, and so destroyed last: the others use its code
   const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
   std::string platform_;
   std::string configDirectory_;

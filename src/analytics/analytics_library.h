@@ -1,5 +1,5 @@
-// What a library offers that gathers reports of how the platform is used. It isn't part of the platform:
-// where nobody has installed one, nothing is gathered.
+// The interface of a library that collects reports on how the platform is used. It isn't part of the
+// platform: unless somebody has installed one, nothing is collected.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace analytics {
 
-// The texts live as long as the library's Analytics, these records only while it is made.
+// The texts stay valid as long as the library's Analytics exists, these records only during its creation.
 struct Configuration {
   const char* collector;
   const char* project;
@@ -28,7 +28,7 @@ struct ProductInformation {
 };
 
 struct DataPoint;
-class DataHistory;  // the library's own
+class DataHistory;  // private to the library
 class TrackingSession;
 
 /// Whether a value is sent.
@@ -55,14 +55,14 @@ class Analytics {
   virtual void startDataGathering() = 0;
   virtual void stopDataGathering() = 0;
   virtual std::shared_ptr<TrackingSession> createTrackingSession() = 0;
-  /// The point outlives this object.
+  /// The data point outlives this object.
   virtual void addDataPoint(const DataPoint& point) = 0;
 };
 
 // The library exports these functions with C linkage, so that compilers agree on their names:
 // "analytics_defaultConfigFilePath", "analytics_createAnalytics" and "analytics_sendOncePerSession".
 
-/// The directory for its settings.
+/// Returns the directory for the library's settings.
 using DefaultConfigFilePath = std::string(const char* product, const char* version);
 using CreateAnalytics = std::unique_ptr<Analytics>(const ProductInformation& product,
                                                    const Configuration& configuration, bool isEnabled,
