@@ -50,7 +50,7 @@ void Broker::forget(const Channel& channel) {
   for (auto left = std::ranges::count(selections_, &channel); left > 0; --left) release(channel, false);
 }
 
-/// The simulation has its own ways of saying things when no debugger is there.
+/// Without a callback object, the simulation prints its messages and shuts down by itself.
 void Broker::updateRegistration() {
   const bool isWanted = !listeners_.empty() || !selections_.empty();
   if (std::exchange(isRegistered_, isWanted) == isWanted) return;
@@ -80,8 +80,8 @@ void Broker::simMessage(const char* text) {
   }
 }
 
-/// Comes when the target's program has ended, and again with the run. The run waits for those who have
-/// selected the simulation, and for nobody else.
+/// Called when the target's program has ended, and again when the run ends. The run only waits for debuggers
+/// that have selected the simulation.
 void Broker::simShutdown() {
   for (Listener& listener : listeners_) {
     const bool isNews = !std::exchange(listener.knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();

@@ -1,4 +1,4 @@
-// The debuggers that have selected the simulation as a whole. To the simulation they are one callback object.
+// The debuggers that work with the simulation as a whole. The simulation sees them as one callback object.
 #pragma once
 
 #include <array>
@@ -12,30 +12,31 @@
 
 namespace kumo {
 
-/// All of it belongs to the simulation thread.
+/// Only the simulation thread may use this class.
 class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimulationCallback {
  public:
   Broker(eslapi::KUMOSimulation& simulation, eslapi::KUMOBroker& broker)
       : simulation_(simulation), broker_(broker) {}
   ~Broker() override;
 
-  /// What a debugger wants to hear of the simulation, and by which handles it knows its own callback objects.
+  /// The events that a debugger wants from the simulation, and the handles of its own callback objects.
   struct Wishes {
     uint64_t errorHandle = 0;
     uint64_t simulationHandle = 0;
-    std::array<bool, 3> events{};  // messages, the end, a violent end
+    std::array<bool, 3> events{};  // messages, shutdown, kill
   };
-  /// Gives the handle of the simulation. The debugger counts as one more until it is released.
+  /// Selects the simulation for a debugger, until it is released, and returns the simulation's handle.
   uint64_t select(Channel& channel, const Wishes& wishes);
-  /// The debugger hears of the simulation from now on; once for each time that it has asked.
+  /// The debugger gets events from now on, once for each call of this function.
   void listen(Channel& channel, const Wishes& wishes);
-  /// The debugger wants to hear nothing more.
+  /// The debugger gets no more events.
   void silence(const Channel& channel);
-  /// Debuggers share the simulation: whoever releases it needn't have selected it, and goes on listening.
+  /// Releases a selection. Debuggers share the simulation: one that releases it needn't have selected it, and
+  /// still gets events.
   void release(const Channel& channel, bool shutdown);
-  /// The debugger has left.
+  /// Call this when the debugger has disconnected.
   void forget(const Channel& channel);
-  /// Null, and the handle 0, until somebody has selected it.
+  /// Null until a debugger has selected the simulation. Its handle is 0 until then.
   eslapi::KUMOSimulation* simulation() const { return handle_ ? &simulation_ : nullptr; }
   uint64_t handle() const { return handle_; }
 
@@ -64,7 +65,7 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
   eslapi::KUMOBroker& broker_;
   uint64_t handle_ = 0;
   std::vector<Listener> listeners_;
-  std::vector<const Channel*> selections_;  // that aren't released yet, by who made them
+  std::vector<const Channel*> selections_;  // the debugger of each one that isn't released yet
   bool isRegistered_ = false;
 };
 

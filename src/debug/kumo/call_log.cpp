@@ -11,7 +11,7 @@ using namespace eslapi;
 
 namespace {
 
-/// What a file of parameters can name. Some differ from the names in the log, and from those of the methods.
+/// The names in parameter files. Some differ from the names in the log, and from those of the methods.
 constexpr const char* kMethodIds[] = {
     // of a debug view
     "KUMOGetParameters", "KUMOSetParameters", "KUMOXfaceGetFeature", "KUMOXfaceGetError",
@@ -39,7 +39,7 @@ class CallLog final : public KUMO {
   CallLog(KUMO& target, const std::string& name, const LogFilter& filter)
       : target_(target), recorder_(name, filter) {}
 
-  /// Others, such as traces and checkpoints, are handed on as they are.
+  /// Other interfaces, such as traces and checkpoints, are returned without a wrapper.
   KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override {
     KUInterface* const found = log(
         {"KUMO.KUInterface.ObtainInterface", "KUMO_ObtainInterface"},
@@ -404,7 +404,7 @@ class CallLog final : public KUMO {
         "doSideEffects[in]", sideEffects);
   }
 
-  /// Nothing at all is written of a call whose values aren't wanted.
+  /// Unlike other calls, this one isn't logged at all if its values aren't wanted.
   KUMODisassembler* KUMOGetDisassembler() override {
     KUMODisassembler* found = nullptr;
     const auto call = [&] { found = target_.KUMOGetDisassembler(); };
@@ -432,7 +432,7 @@ class CallLog final : public KUMO {
     return recorder_.log(method, nullptr, call, arguments...);
   }
 
-  /// Remembers the names behind numbers.
+  /// Remembers the names that belong to numbers.
   template <class Record, class Name>
   void learn(Status status, const Record* records, uint32_t desired, const uint32_t* actual,
              std::map<uint32_t, std::string>& names, uint32_t Record::*number, Name Record::*name) {
@@ -482,7 +482,7 @@ LogFilter::LogFilter(const std::string& parameterFile) {
   }
 }
 
-/// A range that ends before it begins has no end.
+/// If the last call is before the first one, the range has no end.
 bool LogFilter::passes(const Method& method, uint32_t call) const {
   if (!leftOut_.empty() && leftOut_.contains(method.id)) return false;
   return firstCall_ == lastCall_ || (call >= firstCall_ && (firstCall_ > lastCall_ || call <= lastCall_));

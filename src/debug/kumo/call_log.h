@@ -1,6 +1,6 @@
-// The log of debug calls. A debug view of its own stands in front of a target's and writes down every call to
-// it, and so do its stand-ins for the objects that travel through such calls. --kumo-log asks for it, and so
-// does KT_ENABLE_KUMO_LOG=1 in the environment, or the file of a LogFilter in place of the 1.
+// The log of debug calls. Debuggers get a wrapper around a target's debug view, which logs every call;
+// stand-ins do so for the objects that are passed in such calls. --kumo-log enables the log, and so does
+// KT_ENABLE_KUMO_LOG in the environment: set it to 1, or to the file of a LogFilter.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@
 
 namespace kumo {
 
-/// The name that a call has in the log, and the one that a file of parameters knows it by.
+/// The name of a call in the log, and its name in parameter files.
 struct Method {
   Method(const char* name) : name(name), id(name) {}
   Method(const char* name, const char* id) : name(name), id(id) {}
@@ -27,8 +27,8 @@ struct Method {
   const char* id;
 };
 
-/// Of which calls a log shows the values: of all, unless a file of parameters leaves some out. Each of its
-/// lines has the name of a method, "fromCallNo=N" or "toCallNo=N".
+/// Chooses the calls whose values the log shows: all, unless a parameter file excludes some. Each line of the
+/// file is the name of a method to exclude, "fromCallNo=N" or "toCallNo=N".
 class LogFilter {
  public:
   LogFilter() = default;
@@ -40,33 +40,32 @@ class LogFilter {
   uint32_t firstCall_ = 0, lastCall_ = 0;
 };
 
-/// Logs the calls to a target in the file "NAME-PROCESS.xml".
+/// Returns a debug view that logs the calls to a target in the file "NAME-PROCESS.xml".
 std::unique_ptr<eslapi::KUMO> makeCallLog(eslapi::KUMO& target, const std::string& name,
                                           const LogFilter& filter = {});
 
-// Values that say more than their type does.
+// Wrappers for values that can't be logged by their type alone.
 
-/// An object by its address.
+/// An object, which is logged as its address.
 template <class T>
 struct Pointer {
   T* const* object;
 };
-/// Characters without a zero at their end.
+/// A text with a length. It needn't end with a zero.
 struct Characters {
   const char* text;
   const uint32_t* count;
 };
-/// A list that the target fills. Nobody knows how many there are when it says nothing or fails.
+/// A list that the target fills. Nothing is known about its items if the call fails or returns no count.
 template <class T>
 struct Filled {
   const T* items;
   uint32_t desired;
   const uint32_t* actual;
   const char* itemName;
-  uint32_t unit = 1;  // items for each that is counted
+  uint32_t unit = 1;  // items in each unit that `actual` counts
 };
-/// A list with so many items for each line of a cache; 0 when the target hasn't said yet how long its lines
-/// are.
+/// A list with `unit` items for each line of a cache. `unit` is 0 if the length of the lines isn't known yet.
 template <class T>
 struct CacheLines {
   const T* items;
@@ -75,7 +74,7 @@ struct CacheLines {
   uint32_t unit;
   const char* itemName;
 };
-/// A list that is there.
+/// A list that the caller provides.
 template <class T>
 struct Given {
   const T* items;
@@ -84,23 +83,23 @@ struct Given {
   eslapi::Show show = eslapi::Show::Plain;
 };
 
-/// What all parts of one log share. Calls come from any thread and can call each other.
+/// Shared by all parts of one log. Calls can come from any thread, and can be nested.
 class CallRecorder {
  public:
   CallRecorder(const std::string& name, const LogFilter& filter) : file(name), filter_(filter) {}
 
   /// Makes the call and logs it with its result and its arguments, given as names and values. The values are
-  /// looked at when the call has returned.
+  /// read after the call has returned.
   template <class Call, class... Arguments>
   std::invoke_result_t<Call> log(const Method& method, const void* disassembler, Call call,
                                  const Arguments&... arguments);
 
-  /// Whether the user wants to see the values of a call, or of the next one.
+  /// Whether the log shows the values of a call, or of the next one if no number is given.
   bool wants(const Method& method, std::optional<uint32_t> call = {}) const {
     return filter_.passes(method, call.value_or(file.lastCall() + 1));
   }
 
-  std::mutex mutex;  // guards the file, never a call
+  std::mutex mutex;  // guards the file, but isn't held during calls
   XmlLog file;
 
  private:
@@ -192,7 +191,7 @@ class StandIns {
  public:
   explicit StandIns(CallRecorder& recorder) : recorder_(recorder) {}
 
-  /// The stand-in of an object; always the same one until it is forgotten.
+  /// The stand-in of an object: always the same one, until forget().
   eslapi::KUMOCallbackObj* find(eslapi::KUMOCallbackObj* callbacks);
   eslapi::KUMOCallbackObj* forget(eslapi::KUMOCallbackObj* callbacks);
   eslapi::KUMODisassembler* find(eslapi::KUMODisassembler* disassembler);

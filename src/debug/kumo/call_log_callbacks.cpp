@@ -1,5 +1,5 @@
-// The stand-ins for what travels through debug calls: callback objects, by which the target calls debuggers,
-// and disassemblers with their own callbacks.
+// The stand-ins for objects that are passed in debug calls: callback objects, through which the target calls
+// debuggers, and disassemblers with their own callbacks.
 #include "debug/kumo/call_log.h"
 #include "framework/text.h"
 
@@ -102,7 +102,7 @@ class LoggedCallbacks final : public KUMOCallbackObj {
 
 // ---- Disassemblers
 
-/// The name of a value, or a text with the value when there is none.
+/// The name of a value, or a text with the value if it has no name.
 std::string nameOf(uint32_t value, std::initializer_list<const char*> names, const char* unknown,
                    const char* end = "\n") {
   return value < names.size() ? names.begin()[value] : kt::formatText("%s%x%s", unknown, value, end);
@@ -115,7 +115,7 @@ std::string statusName(uint32_t status) {
                 "Invalid disassembler status value: 0x");
 }
 
-/// Takes the results for one caller, so that nobody gets those of another.
+/// Passes the results of one call on to its caller, so that no caller gets those of another.
 class LoggedResults final : public KUMODisassemblerCB {
  public:
   LoggedResults(CallRecorder& recorder, const KUMODisassembler& disassembler, KUMODisassemblerCB& caller)
@@ -259,7 +259,7 @@ class LoggedDisassembler final : public KUMODisassembler {
   KUMODisassembler& disassembler_;
 };
 
-/// Makes the stand-in of an object that hasn't got one.
+/// Returns the stand-in of an object. Creates it if there is none yet.
 template <class StandIn, class Object>
 Object* findOrMake(Object* object, std::map<Object*, Object*>& known,
                    std::vector<std::unique_ptr<KUInterface>>& all, CallRecorder& recorder) {
@@ -280,7 +280,7 @@ KUMOCallbackObj* StandIns::find(KUMOCallbackObj* callbacks) {
   return findOrMake<LoggedCallbacks>(callbacks, callbacks_, all_, recorder_);
 }
 
-/// It can still be called by somebody who has just been told to stop that.
+/// The stand-in itself is kept, because the target may just be calling it.
 KUMOCallbackObj* StandIns::forget(KUMOCallbackObj* callbacks) {
   const std::lock_guard lock(mutex_);
   const auto standIn = callbacks_.extract(callbacks);

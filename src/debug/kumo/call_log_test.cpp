@@ -15,7 +15,7 @@ namespace {
 
 using namespace eslapi;
 
-/// Does what a test wants in the middle of a call.
+/// Calls `during` in the middle of a call.
 struct Target final : KUMO {
   Status KUMOXfaceAddCallback(KUMOCallbackObj* callback, const uint8_t*) override {
     debugger = callback;
@@ -41,7 +41,7 @@ struct Target final : KUMO {
 
 struct CallLogTest : testing::Test {
   ~CallLogTest() override { std::filesystem::remove(file); }
-  /// What stands between the root's tags, without times, threads and numbers of calls.
+  /// The text between the root's tags, without times, threads and addresses.
   std::string content() const {
     const std::string all = kt::contentsOf(file), root = file.substr(0, file.size() - 4),
                       end = "</" + root + ">\n";

@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kLongestCommand = 100'000;
 
-/// The lowest byte of a word for older debuggers, a byte for newer ones.
+/// Older debuggers send a word, of which the lowest byte counts. Newer ones send a byte.
 bool readSideEffects(Call& call) {
   return call.in.version() >= kVersion6 ? call.in.get<bool>() : call.in.get() & 0xFF;
 }
@@ -53,7 +53,7 @@ void removeCallback(Call& call) {
   call.out.put(KUMO_STATUS_OK);
 }
 
-/// "7.1", or "7" for 7.0.
+/// Parses "7.1", or "7" for 7.0.
 uint32_t parseVersion(const std::string& text) {
   const size_t point = text.find('.');
   const int minor = point == std::string::npos ? 0 : std::atoi(text.c_str() + point + 1);
@@ -160,8 +160,8 @@ void readMemory(Call& call) {
   call.out.put(read).bytes(data).put(status);
 }
 
-/// What a cache holds of some lines: their data, and for each a tag, whether it is dirty and whether it is
-/// valid.
+/// The contents of some cache lines: their data, and the tag of each line, whether it is dirty and whether it
+/// is valid.
 struct CacheLines {
   CacheLines(Call& call, uint32_t spaceId, uint32_t lines) : count(lines) {
     KUMOCacheInfo_t info;
@@ -177,7 +177,7 @@ struct CacheLines {
       valid = std::make_unique<bool[]>(lines);
     }
   }
-  /// Debuggers wait in vain for the answer to a call about a cache that isn't there.
+  /// False if there is no such cache. The call then gets no answer.
   bool exist() const { return dirty != nullptr; }
 
   uint32_t count;
@@ -246,14 +246,14 @@ void getLoadedApplications(Call& call) {
   call.out.put(actual).bytes(files).bytes(parameters).put(status);
 }
 
-/// The user has typed something for a program that waits.
+/// The user has typed something for a program that is waiting for input.
 void notifyInput(Call& call) {
   const bool isForConsole = call.in.get() == kNone;
   if (isForConsole) call.server.inputIsReady();
   call.out.put(isForConsole ? KUMO_STATUS_OK : KUMO_STATUS_CmdNotSupported);
 }
 
-/// The name of a file that nobody needs.
+/// Accepts the name of a file, which isn't needed.
 void setApplication(Call& call) { call.out.put(KUMO_STATUS_OK); }
 
 void refuse(Call& call) { call.out.put(KUMO_STATUS_CmdNotSupported); }

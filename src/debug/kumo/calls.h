@@ -1,4 +1,4 @@
-// The calls that debuggers make: one row for each, and the forms that most of them share.
+// The calls that debuggers can make: a table row for each, and templates for the forms that most share.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +19,7 @@ namespace kumo {
 class Channel;
 class TargetServer;
 
-/// A call that is being answered. `out` already has the answer's head.
+/// A call that is being answered. `out` already contains the header of the answer.
 struct Call {
   TargetServer& server;
   eslapi::KUMO& target;
@@ -29,7 +29,7 @@ struct Call {
   bool isAnswered = true;
 };
 
-/// Whose operation a call is. Null when the target has no such interface.
+/// The object whose operation is called, or null if the target has no such interface.
 inline eslapi::KUMO* subjectOf(Call& call, eslapi::KUMO*) { return &call.target; }
 
 using Answer = void (*)(Call&);
@@ -37,16 +37,16 @@ using Answer = void (*)(Call&);
 struct CallRow {
   uint32_t id;
   const char* name;
-  Answer answer = nullptr;  // without one the call is unknown here
+  Answer answer = nullptr;  // null if the call isn't supported
 };
 
-// Each in the file of its name.
+// Defined in calls.cpp, simulation_calls.cpp, disassembler_calls.cpp and profiling_calls.cpp.
 std::span<const CallRow> targetCalls();
 std::span<const CallRow> simulationCalls();
 std::span<const CallRow> disassemblerCalls();
 std::span<const CallRow> profilingCalls();
 
-/// Reads a call from the packet, behind its kind, and sends the answer.
+/// Reads a call from a packet, after the packet's kind, and sends the answer.
 void answerCall(TargetServer& server, Channel& channel, std::optional<uint32_t> sequence, PacketReader in);
 
 /// The name of a call, or of a callback.
@@ -54,23 +54,23 @@ const char* packetName(PacketKind kind, uint32_t id);
 
 // ---- Forms
 
-/// How much memory a debugger may have with one call.
+/// The most memory that a debugger can use with one call.
 constexpr uint64_t kLargestBlock = 64 << 20;
 
-/// So many things of a size, if they fit into a block.
+/// The size of `count` items, or nothing if it exceeds kLargestBlock.
 inline std::optional<size_t> blockSize(uint64_t count, uint64_t size) {
   if (size != 0 && count > kLargestBlock / size) return {};
   return count * size;
 }
 
-/// So many records for the target to fill; the call is refused when there can't be so many.
+/// Creates records for the target to fill. Refuses the call if they would take too much memory.
 template <class Record>
 std::vector<Record> makeRecords(uint32_t count) {
   if (!blockSize(count, sizeof(Record))) throw BadPacket("too many records");
   return std::vector<Record>(count);
 }
 
-/// So many records from the packet.
+/// Reads `count` records from the packet.
 template <class Record>
 std::vector<Record> readRecords(Call& call, uint32_t count) {
   auto records = makeRecords<Record>(count);
@@ -87,7 +87,7 @@ void putResult(PacketWriter& packet, const Value& value) {
   }
 }
 
-/// One argument of an operation: read from the call, or written into the answer when the operation gives it.
+/// One argument of an operation. Inputs are read from the call, outputs are written into the answer.
 template <class T>
 struct Argument {  // a number
   void read(PacketReader& in) { value = in.get<T>(); }
@@ -132,13 +132,13 @@ void answerPlainly(Call& call, Result (Interface::*)(Types...)) {
       },
       arguments);
 }
-/// Reads the arguments that go in, and writes those that come out and then what the operation returns.
+/// Reads the inputs of an operation from the call, and writes its outputs and then its result.
 template <auto operation>
 void plain(Call& call) {
   answerPlainly<operation>(call, operation);
 }
 
-/// Those records that the target says it has filled, and then the status.
+/// Writes the records that the target has filled, and then the status.
 template <class Record>
 void putRecords(Call& call, const std::vector<Record>& records, uint32_t filled,
                 eslapi::KUMOReturn_t status) {
@@ -150,7 +150,7 @@ void putRecords(Call& call, const std::vector<Record>& records, uint32_t filled,
 
 enum StatusPlace { StatusLast, StatusBehindCount, StatusFirst };
 
-/// Reads a list page by page, so that only what there is costs memory, and writes it.
+/// Reads a list page by page and writes it. A short list takes little memory, however many items are desired.
 template <class Record, StatusPlace place = StatusLast, class ReadPage>
 void putList(Call& call, uint32_t desired, ReadPage readPage) {
   PacketWriter list(call.out.version());
@@ -162,7 +162,7 @@ void putList(Call& call, uint32_t desired, ReadPage readPage) {
     records.assign(std::max(count, 1u), Record{});
     actual = 0;
     const auto pageStatus = readPage(total, count, &actual, records.data());
-    if (total == 0) status = pageStatus;  // some views refuse to go on behind the end
+    if (total == 0) status = pageStatus;  // some views fail beyond the end
     if (pageStatus != eslapi::KUMO_STATUS_OK) actual = 0;
     actual = std::min(actual, count);
     for (uint32_t i = 0; i < actual; ++i) putResult(list, records[i]);
@@ -178,7 +178,7 @@ void putList(Call& call, uint32_t desired, ReadPage readPage) {
 template <auto operation, StatusPlace place, class... Types>
 void answerWithList(Call& call, eslapi::KUMOReturn_t (eslapi::KUMO::*)(Types...)) {
   using Record = std::remove_pointer_t<std::tuple_element_t<sizeof...(Types) - 1, std::tuple<Types...>>>;
-  std::array<uint32_t, sizeof...(Types) - 3> leading{};  // the last of them is where the list starts
+  std::array<uint32_t, sizeof...(Types) - 3> leading{};  // the last one is the start of the list
   for (uint32_t& number : leading) number = call.in.get();
   const uint32_t desired = call.in.get();
   putList<Record, place>(call, desired, [&](uint32_t start, auto... page) {
@@ -188,7 +188,7 @@ void answerWithList(Call& call, eslapi::KUMOReturn_t (eslapi::KUMO::*)(Types...)
                       arguments);
   });
 }
-/// For operations that hand out a list in pages.
+/// For operations that return a list in pages.
 template <auto operation, StatusPlace place = StatusLast>
 void list(Call& call) {
   answerWithList<operation, place>(call, operation);

@@ -16,7 +16,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t kLongestFrame = 64 << 20;
 constexpr size_t kUsualInput = 64 << 10;
-constexpr std::chrono::seconds kPatience{30};  // with a frame that doesn't come to its end
+constexpr std::chrono::seconds kPatience{30};  // until a frame must be complete
 constexpr int kMaxComplaints = 20;             // or a hostile debugger could fill the disk with our log
 
 std::chrono::milliseconds answerTime() {
@@ -24,7 +24,7 @@ std::chrono::milliseconds answerTime() {
   return std::chrono::milliseconds(std::min<uint64_t>(time, 86'400'000));
 }
 
-/// For traces; 0 where there are fewer.
+/// For traces. Missing words are 0.
 std::array<uint32_t, 4> firstWords(std::string_view packet) {
   std::array<uint32_t, 4> words{};
   PacketReader reader(packet, kFirstVersion);
@@ -39,11 +39,11 @@ std::array<uint32_t, 4> firstWords(std::string_view packet) {
 
 void Channel::start() {
   connection_->onData = [self = shared_from_this()] { self->receive(); };
-  connection_->onEnd = [self = shared_from_this()] {  // it still reads the answers
+  connection_->onEnd = [self = shared_from_this()] {  // the debugger may still read answers
     kt::TaskQueue::instance().post([self] { self->disconnect(); }, &self->owner_);
   };
   connection_->onClosed = [self = shared_from_this()] {
-    self->takeFrames();  // the last words of a debugger that had to wait
+    self->takeFrames();  // the last packets of a debugger that had to wait
     trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", self->id);
     kt::TaskQueue::instance().post(
         [self] {
@@ -65,8 +65,7 @@ void Channel::receive() {
   watchFrame();
 }
 
-/// Posts the packets that are whole. Gives the size that the next frame needs, or nothing when it has to
-/// wait.
+/// Posts all complete packets. Returns the size that the next frame needs, or nothing if it has to wait.
 std::optional<size_t> Channel::takeFrames() {
   constexpr size_t kHead = sizeof(uint32_t);
   std::string& input = connection_->input;
@@ -107,7 +106,7 @@ void Channel::watchFrame() {
     self->isWatched_ = false;
     if (!self->frameStart_) return;
     if (Clock::now() - *self->frameStart_ < kPatience) return self->watchFrame();
-    complain(1, "recv on connection failed, channel id %u doesn't end its frame", self->id);
+    complain(1, "recv on connection failed, channel id %u hasn't completed its frame", self->id);
     self->connection_->close();
   });
 }

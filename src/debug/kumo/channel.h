@@ -19,7 +19,7 @@ namespace kumo {
 class Channel;
 class TargetServer;
 
-/// Who serves the channels. Hears of them on the simulation thread.
+/// Handles what the channels receive. It is called on the simulation thread.
 class ChannelOwner {
  public:
   virtual void received(Channel& channel, std::string_view packet) = 0;
@@ -29,8 +29,8 @@ class ChannelOwner {
   ~ChannelOwner() = default;
 };
 
-/// The loop's thread only cuts frames, each a packet with its length in front. Every packet becomes a task of
-/// the simulation thread.
+/// The socket loop's thread only splits the input into frames: packets with their length in front. Every
+/// packet becomes a task of the simulation thread.
 class Channel final : public std::enable_shared_from_this<Channel> {
  public:
   Channel(ChannelOwner& owner, kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection,
@@ -39,30 +39,31 @@ class Channel final : public std::enable_shared_from_this<Channel> {
 
   const uint32_t id;
 
-  /// On the loop's thread, once. The connection keeps its channel alive.
+  /// Call this once, on the loop's thread. The connection then keeps the channel alive.
   void start();
 
-  // All that follows belongs to the simulation thread.
+  // Everything below is only for the simulation thread.
 
-  TargetServer* server = nullptr;  // what the debugger has attached itself to
+  TargetServer* server = nullptr;  // the one that the debugger is attached to
   uint32_t announcedVersion = 0;
-  /// The debugger wants to be asked for the program's input; the name that it gave itself with that.
+  /// The name of a debugger that has offered to provide the program's input before it subscribed to events.
   std::optional<std::string> inputName;
 
-  /// How packets are laid out: as announced, or else as the last debugger of the same target wanted it.
+  /// The protocol version that this debugger has announced, or else the last one announced for its target.
   uint32_t version() const;
   bool isOpen() const { return isOpen_; }
   void send(const std::string& packet);
   void disconnect();
 
-  /// Sends a callback that nobody answers.
+  /// Sends a callback that needs no answer.
   void tell(uint32_t callback, const std::string& arguments) { sendCallback(callback, arguments); }
-  /// Sends a callback and waits for the results. There are none if the debugger leaves or doesn't answer in
-  /// time, or if the run is to end; meanwhile the requests of all debuggers are served.
+  /// Sends a callback and waits for its results, while the requests of all debuggers are served. There are
+  /// none if the debugger disconnects or doesn't answer in time, or if the run ends.
   std::optional<std::string> ask(uint32_t callback, const std::string& arguments);
-  /// An answer has come. It belongs to the last callback of its kind, or to that with the same number.
+  /// Takes an answer from the debugger. It belongs to the callback with the same sequence number or, without
+  /// a number, to the last one of its kind.
   void takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet);
-  /// Prints that a packet makes no sense, unless this debugger has sent many such.
+  /// Prints what is wrong with a packet, unless this debugger has already sent many bad ones.
   void mention(std::FILE* where, const char* fault);
 
  private:
@@ -83,13 +84,13 @@ class Channel final : public std::enable_shared_from_this<Channel> {
   const std::shared_ptr<kt::SocketConnection> connection_;
   kt::Backlog backlog_{256 << 10};
 
-  // Of the loop's thread: since when the last frame has been incomplete, and whether a timer looks at that.
+  // Used by the loop's thread: when the last, incomplete frame began, and whether a timer watches it.
   std::optional<std::chrono::steady_clock::time_point> frameStart_;
   bool isWatched_ = false;
 
-  // Of the simulation thread:
+  // Used by the simulation thread:
   bool isOpen_ = true;
-  bool isSilent_ = false;  // it has left a callback unanswered, and nothing has come since
+  bool isSilent_ = false;  // it hasn't answered a callback, and has sent nothing since
   uint32_t sequence_ = 0;
   int complaints_ = 0;
   std::list<Question> questions_;

@@ -6,7 +6,7 @@ using namespace eslapi;
 
 namespace {
 
-/// A disassembler's results come one by one, and leave as one packet.
+/// Collects a disassembler's results, which arrive one by one, for a single packet.
 struct Collector final : KUMODisassemblerCB {
   explicit Collector(uint32_t version) : list(version) {}
   KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
@@ -32,7 +32,7 @@ struct Collector final : KUMODisassemblerCB {
   int32_t line = 0;
 };
 
-/// Older debuggers don't get it.
+/// For values that older debuggers don't expect.
 template <class Value>
 void putSinceVersion7(Call& call, Value value) {
   if (call.out.version() >= kVersion7) call.out.put(value);

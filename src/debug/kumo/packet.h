@@ -1,5 +1,5 @@
-// The packets between debuggers and this program: numbers, texts and records, laid out as the protocol
-// version of the debugger has them.
+// The packets between debuggers and this program: numbers, texts and records, in the layout of the debugger's
+// protocol version.
 #pragma once
 
 #include <cstdint>
@@ -24,15 +24,15 @@ enum PacketKind : uint32_t {
   AttachPacket = 7,
 };
 
-/// Names are shorter for older debuggers, the terminating zero included.
+/// The longest name, including the terminating zero. Older debuggers have a lower limit.
 constexpr size_t nameBound(uint32_t version) { return version < eslapi::kVersion7 ? 64 : 1024; }
 
-/// A debugger has sent less than it announced, or asks for more than anybody can have.
+/// A debugger has sent less than it announced, or asks for too much.
 struct BadPacket : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-/// Writes or reads a record by its field list. Both directions offer the same few operations on values.
+/// Writes or reads a record by its list of fields. PacketWriter and PacketReader offer the same operations.
 template <class Packet, class Record>
 void exchange(Packet& packet, Record& record) {
   eslapi::forEachField(record, [&](const auto& field, auto& value) {
@@ -70,20 +70,21 @@ class PacketWriter {
   explicit PacketWriter(uint32_t version) : version_(version) {}
   uint32_t version() const { return version_; }
 
-  /// A number as wide as its type, or a record.
+  /// Writes a record, or a number with the size of its type.
   template <class T>
   PacketWriter& put(const T& value) {
     exchange(*this, eslapi::Wire::Plain, value);
     return *this;
   }
-  /// Addresses and counters have 4 bytes for the oldest debuggers, handles too.
+  /// Writes an address, a counter or a handle. These only have 4 bytes for the oldest debuggers.
   PacketWriter& address(uint64_t value) {
     exchange(*this, eslapi::Wire::Address, value);
     return *this;
   }
-  /// At most `bound` bytes with the terminating zero. An unended text has no zero when it fills the bound.
+  /// Writes at most `bound` bytes, including the terminating zero. Without `ended`, a text that fills the
+  /// bound has no zero.
   PacketWriter& text(std::string_view text, size_t bound = std::string::npos, bool ended = true);
-  /// Its length first.
+  /// Writes the length and then the text.
   PacketWriter& countedText(std::string_view text) {
     text = text.substr(0, text.find('\0'));
     return put(static_cast<uint32_t>(text.size() + 1)).text(text);
@@ -113,12 +114,12 @@ class PacketWriter {
   std::string bytes_;
 };
 
-/// The packet as it travels, with its length in front.
+/// The packet as it is sent, with its length in front.
 inline std::string frame(const std::string& packet) {
   return PacketWriter(kFirstVersion).put(static_cast<uint32_t>(packet.size())).bytes(packet).all();
 }
 
-/// Throws BadPacket where a packet ends too early.
+/// Throws BadPacket if a packet ends too early.
 class PacketReader {
  public:
   PacketReader(std::string_view bytes, uint32_t version) : version_(version), rest_(bytes) {}
@@ -135,7 +136,7 @@ class PacketReader {
     exchange(*this, eslapi::Wire::Address, value);
     return value;
   }
-  /// Up to a terminating zero, which may be missing after `bound` bytes.
+  /// Reads up to a terminating zero, which may be missing after `bound` bytes.
   std::string_view text(size_t bound);
   std::string_view countedText();
   std::string_view bytes(size_t size);

@@ -1,5 +1,5 @@
-// The interface by which a model offers its profiler to debuggers. A debug view that has one answers to its
-// name. What the numbers mean is agreed between the model and its debugger.
+// The interface through which a model offers its profiler to debuggers. The debug view returns it from
+// ObtainInterface(). The meaning of the numbers is up to the model and its debugger.
 #pragma once
 
 #include <cstdint>
@@ -64,7 +64,7 @@ struct KUMOInstructionResultEntry_t {
   }
 };
 
-/// An operation that fills an array gets its size and gives the number of entries that it has filled.
+/// Operations that fill an array get its size, and report how many entries they have filled.
 class KUMOProfiling : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOProfiling2";

@@ -23,7 +23,7 @@ void setUp(Call& call) {
       profile(call, [&](auto& profiling) { return profiling.ProfileSetup(a, count, entries.data()); }));
 }
 
-/// Its numbers have 8 bytes for every debugger.
+/// Unlike addresses, these numbers have 8 bytes for every debugger.
 template <auto operation>
 void getProfile(Call& call) {
   const uint32_t a = call.in.get(), desired = call.in.get();
@@ -111,7 +111,7 @@ void initInstructionResults(Call& call) {
   putRecords(call, entries, actual, status);
 }
 
-/// Only the numbers and values of the entries travel.
+/// The packets only contain the ids and values of the entries.
 template <auto operation, Direction direction>
 void exchangeInstructionFrequencies(Call& call) {
   const uint32_t count = call.in.get();

@@ -22,12 +22,12 @@ using namespace eslapi;
 
 namespace {
 
-constexpr uint32_t kIdentification = 0x4F4D554B;  // the first word of every greeting; one more is a refusal
+constexpr uint32_t kIdentification = 0x4F4D554B;  // the first word of every greeting; plus 1 for a refusal
 constexpr uint32_t kMaxClients = 1023;
 constexpr std::string_view kBrokerName = "_BROKER_CHANNEL_";
-constexpr uint32_t kEntryPort = 6666;  // stands for the server's own port in older lists
+constexpr uint32_t kEntryPort = 6666;  // means the server's own port in older lists
 
-/// What a debugger can ask for before it has chosen a target.
+/// The requests of a debugger that hasn't chosen a target yet.
 enum Request : uint32_t {
   GetShortList = 1,
   GetLongList = 2,
@@ -59,7 +59,7 @@ const char* requestName(uint32_t request) {
   }
 }
 
-/// How this process shows itself to debuggers.
+/// How this process describes itself to debuggers.
 struct ProcessFacts {
   uint32_t id = static_cast<uint32_t>(getpid());
   std::string host = [] {
@@ -82,7 +82,7 @@ struct ProcessFacts {
   std::string simulator = "tssim";
 };
 
-/// The IPv4 address of a name or of an address in digits.
+/// The IPv4 address of a host, given by its name or in digits.
 std::optional<uint32_t> resolve(const std::string& host) {
   if (host == "localhost") return INADDR_LOOPBACK;  // not all machines know this name
   addrinfo wanted{}, *found = nullptr;
@@ -94,7 +94,7 @@ std::optional<uint32_t> resolve(const std::string& host) {
   return ntohl(address);
 }
 
-/// An instance name that is too long keeps its start and its end.
+/// Shortens an instance name that is too long. Its start and its end remain.
 std::string shorten(std::string name, size_t bound) {
   if (name.size() < bound) return name;
   return name.substr(0, 10) + "..." + name.substr(name.size() - (bound - 14));
@@ -117,7 +117,7 @@ Server::Server(KUMOSimulation& simulation, KUMOBroker& broker)
 Server::~Server() {
   for (const auto& [name, target] : targets_)
     if (target.server) target.server->killInterface();
-  loop_.reset();  // waits a moment for debuggers that still have to read that
+  loop_.reset();  // waits a moment, so that debuggers can read that
   kt::TaskQueue::instance().withdraw(static_cast<ChannelOwner*>(this));
 }
 
@@ -144,7 +144,7 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
   return port_;
 }
 
-/// On the loop's thread. Every debugger is greeted with the number of its channel.
+/// Called on the loop's thread. Greets every debugger with the number of its channel.
 void Server::accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection) {
   const uint32_t id = ++lastChannel_;
   const bool isFull = clients_ >= kMaxClients;
@@ -190,7 +190,7 @@ void Server::received(Channel& channel, std::string_view packet) {
         trace(Topic::Packets, 1, "KUMOServer warning: Dropping malformed packet");
     }
   } catch (const std::exception& error) {
-    complain(1, "A packet of channel id %u is dropped: %s", channel.id, error.what());
+    complain(1, "Dropping a packet of channel id %u: %s", channel.id, error.what());
   }
 }
 

@@ -1,5 +1,5 @@
-// The server for debuggers that speak KUMO. It finds the targets by name, tells debuggers what there is
-// before they attach themselves to a target or to the simulation as a whole, and ends it all.
+// The server for debuggers that use the KUMO protocol. It shows them the targets, attaches them to one of
+// these or to the simulation as a whole, and disconnects them at the end.
 #pragma once
 
 #include <atomic>
@@ -19,7 +19,7 @@ namespace kumo {
 
 class Server final : public ChannelOwner {
  public:
-  /// On the simulation thread, when all targets are known. They outlive the server.
+  /// Create it on the simulation thread, when all targets exist. They must outlive the server.
   Server(eslapi::KUMOSimulation& simulation, eslapi::KUMOBroker& broker);
   /// Tells all debuggers that the simulation has ended, and disconnects them.
   ~Server();
@@ -30,7 +30,7 @@ class Server final : public ChannelOwner {
  private:
   struct Target {
     uint32_t index;                                  // in the simulation's list
-    std::unique_ptr<TargetServer> server = nullptr;  // once a debugger has come
+    std::unique_ptr<TargetServer> server = nullptr;  // null before the first debugger
   };
 
   void accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection);
@@ -46,7 +46,7 @@ class Server final : public ChannelOwner {
   TargetServer brokerServer_{nullptr, broker_};
   std::map<std::string, Target, std::less<>> targets_;
   uint16_t port_ = 0;
-  uint32_t lastChannel_ = 0;  // of the loop's thread
+  uint32_t lastChannel_ = 0;  // used by the loop's thread
   std::atomic<uint32_t> clients_ = 0;
   std::unique_ptr<kt::SocketLoop> loop_;
 };

@@ -16,7 +16,7 @@ namespace {
 using namespace eslapi;
 using std::chrono::steady_clock;
 
-/// A simulation with one target, and what debuggers do to it.
+/// A simulation with one target. `story` records what debuggers do to it.
 struct Board final : KUMOSimulation, KUMOBroker {
   Board() {
     cpu.AddMemorySpace({.name = "ram",
@@ -81,7 +81,7 @@ class Debugger {
   void send(const PacketWriter& packet) { client_.send(frame(packet.all())); }
   void sendBytes(std::string_view bytes) { client_.send(bytes); }
   void endSending() { shutdown(client_.descriptor(), SHUT_WR); }
-  /// Empty when the connection has ended.
+  /// Returns an empty text if the connection has ended.
   std::string receive() {
     auto& tasks = kt::TaskQueue::instance();
     while (tasks.isSimulationThread() && !hasInput())
@@ -122,7 +122,7 @@ TEST_F(KUMOServer, LeadsDebuggersToTheirTarget) {
   EXPECT_EQ(first.ask(packet({0, 101})), packet({0, 101, 2}).all()) << "no such call";
 }
 
-TEST_F(KUMOServer, AnswersADebuggerThatSaysNoMore) {
+TEST_F(KUMOServer, AnswersADebuggerThatHasStoppedSending) {
   Debugger debugger(port, "cpu0");
   debugger.send(packet({0, 18}));
   debugger.endSending();
@@ -227,10 +227,10 @@ TEST_F(KUMOServer, LetsDebuggersShareTheSimulation) {
   EXPECT_EQ(board.story, "selected left shutdown ") << "one selection is released once";
   board.listener->simShutdown();
   EXPECT_EQ(first.receive(), packet({1, 168, 2}).all());
-  EXPECT_EQ(second.receive(), packet({1, 168, 4}).all()) << "also who has asked for the end";
+  EXPECT_EQ(second.receive(), packet({1, 168, 4}).all()) << "also the one that has asked for the end";
 }
 
-TEST_F(KUMOServer, TellsEachDebuggerOnceOfTheEnd) {
+TEST_F(KUMOServer, TellsEachDebuggerOnceThatTheSimulationHasEnded) {
   Debugger debugger(port, "cpu0");
   debugger.ask(packet({0, 4}).bytes(std::string(14, '\0')));
   server.reset();
@@ -238,8 +238,8 @@ TEST_F(KUMOServer, TellsEachDebuggerOnceOfTheEnd) {
   EXPECT_EQ(debugger.receive(), "");
 }
 
-/// Whatever one sends, the others are served.
-TEST_F(KUMOServer, BearsNonsense) {
+/// Whatever one debugger sends, the others must be served.
+TEST_F(KUMOServer, SurvivesNonsense) {
   Debugger good(port, "cpu0");
   std::mt19937 random;
   for (uint32_t call = 0; call < 174; ++call) {

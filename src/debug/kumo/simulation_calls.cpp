@@ -1,5 +1,5 @@
-// What a debugger that works with the simulation as a whole can ask for. On the channel of a single target
-// there is no simulation.
+// The calls of debuggers that work with the simulation as a whole. On the channel of a single target, these
+// calls find no simulation.
 #include "components/view/simulation.h"
 
 #include "debug/kumo/broker.h"
@@ -24,7 +24,7 @@ void shutDown(Call& call) {
   if (call.server.servesSimulation()) call.server.broker.release(call.channel, shutdown);
 }
 
-/// There is one simulation, whatever number the debugger gives.
+/// There is only one simulation, so the number that the debugger gives is ignored.
 void selectSimulation(Call& call) {
   call.in.get();
   const Broker::Wishes wishes = readWishes(call);
@@ -48,10 +48,10 @@ void releaseSimulation(Call& call) {
   if (call.server.servesSimulation()) call.server.broker.silence(call.channel);
 }
 
-/// No handle leads to a factory, since there is none.
+/// There are no factories, so no handle is valid.
 void getFactoryParameters(Call& call) { call.out.put(KUMO_STATUS_GeneralError).put(uint32_t{0}); }
 
-/// The simulation that there is takes the place of a new one.
+/// Gives debuggers the existing simulation instead of a new one.
 void instantiate(Call& call) {
   call.in.address();
   KUMOParameterValue_t value;

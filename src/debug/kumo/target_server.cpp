@@ -37,7 +37,7 @@ KUInterface* TargetServer::ObtainInterface(const char* name, uint32_t minRevisio
   return self ? self : broker.ObtainInterface(name, minRevision, actualRevision);
 }
 
-// ---- Who hears what
+// ---- Subscriptions
 
 void TargetServer::subscribe(Channel& channel, Events events) {
   if (channel.announcedVersion < kTaggedVersion) events[KUMO_CB_AppliInput] = false;
@@ -74,15 +74,15 @@ void TargetServer::acceptInput(Channel& channel, const std::string& name) {
   updateRegistration();
 }
 
-/// What no debugger wants is left to the others that look at the target, such as the console.
+/// Only asks for events that debuggers want. Others, such as the console, get the rest.
 void TargetServer::updateRegistration() {
   KUMOCallbackFlags wanted = only({});
   subscribers_.each([&](const auto& subscriber) {
     for (size_t event = 0; event < wanted.size(); ++event) wanted[event] |= subscriber->events[event];
   });
   wanted[KUMO_CB_KillInterface] = !subscribers_.empty();
-  wanted[KUMO_CB_AppliOutput] |= wanted[KUMO_CB_String];  // as messages
-  wanted[KUMO_CB_Refresh] |= wanted[KUMO_CB_ModeChange];  // as stops, for those who don't know it
+  wanted[KUMO_CB_AppliOutput] |= wanted[KUMO_CB_String];  // some debuggers get output as messages
+  wanted[KUMO_CB_Refresh] |= wanted[KUMO_CB_ModeChange];  // older debuggers get a refresh as a stop
   if (isRegistered_) target.KUMOXfaceAddCallback(this, wanted.data());
 }
 
@@ -163,8 +163,8 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
     if (!first && subscriber->events[KUMO_CB_AppliInput]) first = subscriber;
   });
   if (!first) return;
-  // The first question shows the user that the program waits; the second one brings what the user typed. A
-  // debugger can send a whole line to a program that asks for one character.
+  // The first request shows the user that the program is waiting, the second one gets what the user has
+  // typed. A debugger can send a whole line to a program that asks for one character.
   std::string& unread = first->unread[streamId];
   if (unread.empty()) {
     trace(Topic::Server, 1, "KUMOServer: %s is asked for input", first->name.c_str());
@@ -174,7 +174,7 @@ void TargetServer::appliInput(uint32_t streamId, uint32_t count, uint32_t* actua
   if (unread.empty()) {
     auto& tasks = kt::TaskQueue::instance();
     tasks.serveUntil([&] { return isInputReady_ || first->hasLeft || !tasks.isInputWanted(); });
-    if (!isInputReady_ || first->hasLeft) return;  // the count stays as it was, and somebody else is asked
+    if (!isInputReady_ || first->hasLeft) return;  // unchanged count: somebody else must be asked
     unread = fetchInput(*first, streamId, count);
   }
   deliver(unread);
@@ -203,7 +203,7 @@ void TargetServer::doString(const char* text) {
   tell(KUMO_CB_String, [&](auto& packet) { packet.text(text); });
 }
 
-// ---- What the target does
+// ---- Events of the target
 
 void TargetServer::modeChange(uint32_t newMode, uint32_t bptNumber) {
   tell(KUMO_CB_ModeChange, [&](auto& packet) { packet.put(newMode).put(bptNumber); });
@@ -225,7 +225,7 @@ void TargetServer::killInterface() {
   });
 }
 
-/// Debuggers before 7.0 only know that a target stops, which must be true.
+/// Debuggers before 7.0 don't know refreshes. They get a stop instead, if the target is stopped.
 void TargetServer::refresh(uint32_t refreshReason) {
   uint32_t mode = KUMO_EXECMODE_Run;
   target.KUMOExecGetMode(&mode);
@@ -241,7 +241,7 @@ void TargetServer::refresh(uint32_t refreshReason) {
   });
 }
 
-// ---- What debuggers know
+// ---- Requests to debuggers
 
 uint32_t TargetServer::bypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
                               char* response) {
@@ -276,7 +276,7 @@ uint32_t TargetServer::lookupSymbol(uint32_t symbolLength, const char* symbol, u
   return status;
 }
 
-// ---- Profiling, which has callbacks without flags of their own
+// ---- Profiling, whose callbacks can't be selected one by one
 
 void TargetServer::profileResourceAccess(const char* resource, uint32_t value) {
   tellProfilers(150, [&](auto& packet) {

@@ -1,5 +1,5 @@
-// The debuggers of one target. To the target they are one callback object, which wants to hear of whatever
-// one of them wants to hear of.
+// The debuggers of one target. The target sees them as one callback object, which asks for all events that
+// any of them wants.
 #pragma once
 
 #include <array>
@@ -20,23 +20,23 @@ class Broker;
 /// The events that a debugger wants, by eslapi::KUMOCallbackId.
 using Events = std::array<bool, eslapi::KUMO_CB_Count>;
 
-/// All of it belongs to the simulation thread.
+/// Only the simulation thread may use this class.
 class TargetServer final : public eslapi::KUMOCallbackObj, public eslapi::KUMOProfilingCallbacks {
  public:
-  /// Without a target it serves the simulation as a whole, and `target` is one that supports nothing.
+  /// Without a target, this serves the simulation as a whole. `target` is then a dummy that supports nothing.
   TargetServer(eslapi::KUMO* target, Broker& broker);
   ~TargetServer() override;
 
   eslapi::KUMO& target;
   Broker& broker;
-  uint32_t latestVersion = kFirstVersion;  // that one of the debuggers has announced
+  uint32_t latestVersion = kFirstVersion;  // the last that a debugger has announced
 
   bool servesSimulation() const { return servesSimulation_; }
   bool acceptsCallbacks() const { return isRegistered_; }
-  /// From now on the channel's debugger hears of these events; once for each time that it has asked.
+  /// From now on, the channel's debugger gets these events, once for each call of this function.
   void subscribe(Channel& channel, Events events);
   void unsubscribe(const Channel& channel);
-  /// The debugger can be asked for what the program reads.
+  /// The debugger offers to provide the program's input.
   void acceptInput(Channel& channel, const std::string& name);
   /// The user has typed something in one of the debuggers.
   void inputIsReady() { isInputReady_ = true; }
@@ -51,7 +51,7 @@ class TargetServer final : public eslapi::KUMOCallbackObj, public eslapi::KUMOPr
   void modeChange(uint32_t newMode, uint32_t bptNumber) override;
   void reset(uint32_t resetLevel) override;
   void cycleTick() override;
-  /// Tells the debuggers that the target has gone, and disconnects them.
+  /// Tells the debuggers that the target no longer exists, and disconnects them.
   void killInterface() override;
   uint32_t bypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
                   char* response) override;
@@ -65,17 +65,17 @@ class TargetServer final : public eslapi::KUMOCallbackObj, public eslapi::KUMOPr
   struct Subscriber {
     std::shared_ptr<Channel> channel;
     Events events;
-    uint32_t version;  // that the debugger had announced when it subscribed
+    uint32_t version;  // the one announced when the debugger subscribed
     std::string name = "Debugger";
-    std::map<uint32_t, std::string> unread = {};  // input that the program hasn't asked for yet, by streams
+    std::map<uint32_t, std::string> unread = {};  // input that the program hasn't read yet, by stream
     bool hasLeft = false;
   };
   using Arguments = std::function<void(PacketWriter&)>;
 
-  /// Tells all who want the event; it has the same number as the callback.
+  /// Sends a callback to all debuggers that want this event. Both have the same number.
   void tell(eslapi::KUMOCallbackId event, const Arguments& arguments);
   void tellProfilers(uint32_t callback, const Arguments& arguments);
-  /// Asks one debugger. What it answers is read by `result`, unless it is missing or too short.
+  /// Asks one debugger, and lets `result` read the answer. Returns false if that is missing or too short.
   bool ask(Subscriber& subscriber, eslapi::KUMOCallbackId event, const Arguments& arguments,
            const std::function<void(PacketReader&)>& result);
   std::string fetchInput(Subscriber& subscriber, uint32_t streamId, uint32_t count);

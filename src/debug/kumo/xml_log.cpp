@@ -18,9 +18,9 @@ namespace kumo {
 
 namespace {
 
-constexpr size_t kLongestPart = 1 << 20;  // of a call with much data that waits in memory
+constexpr size_t kLongestPart = 1 << 20;  // bytes of a call that stay in memory before they are written
 
-/// Names of elements hold letters, digits and a few others.
+/// Names of elements may only contain letters, digits and a few other characters.
 std::string cleanName(std::string_view name) {
   std::string clean(name.empty() ? "emptyIdent" : name);
   for (size_t i = 0; i < clean.size(); ++i) {
@@ -87,7 +87,7 @@ void XmlLog::giveUp(const char* action, int error) {
   file_.reset();
 }
 
-/// In one go with the tail, so that the file is never without it.
+/// Writes the new text and the closing tags at once, so that the file is always complete.
 void XmlLog::save() {
   std::string text = std::move(pending_);
   pending_.clear();
@@ -196,7 +196,7 @@ void XmlLog::putNumber(std::string_view name, uint64_t value, eslapi::Show show,
   }
 }
 
-/// A value without a name is shown in the notation that the text in front of it ends with.
+/// A value without a name follows the text `unknown`: in hexadecimal if that ends with "0x", else in decimal.
 std::string XmlLog::valueName(uint32_t value, std::span<const std::string_view> names,
                               std::string_view unknown) {
   if (value < names.size()) return std::string(names[value]);

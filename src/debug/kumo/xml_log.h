@@ -1,5 +1,5 @@
-// The file of a call log: an element for each call, with a form for every value and record. It is a complete
-// document whenever somebody looks at it, also after a crash.
+// The file of a call log, with an element for each call. It is a complete XML document at any time, even
+// after a crash.
 #pragma once
 
 #include <algorithm>
@@ -21,27 +21,26 @@ namespace kumo {
 
 class XmlLog {
  public:
-  /// Writes the file "NAME-PROCESS.xml" in the current directory. A fault is told once, and then there is no
-  /// log.
+  /// Writes the file "NAME-PROCESS.xml" in the current directory. After an error, which is reported once,
+  /// nothing more is logged.
   explicit XmlLog(const std::string& name);
   ~XmlLog() { save(); }
 
   uint32_t lastCall() const { return lastCall_; }
 
-  // The life of a call. Others can be logged between its beginning and its return; its element is then in two
-  // parts.
+  // The steps of a call. If other calls are logged between its beginning and its return, it has two elements.
 
-  /// Gives the call's number.
+  /// Returns the call's number.
   uint32_t beginCall(const std::string& name, const void* disassembler = nullptr);
   void callReturned(uint32_t number, const std::string& name);
   void endCall();
 
   // Values within a call.
 
-  /// A number, a text or a record.
+  /// Writes a number, a text or a record.
   template <class T>
   void put(std::string_view name, const T& value, eslapi::Show show = eslapi::Show::Plain);
-  /// A list; each kind of records has a name for its elements.
+  /// Writes a list. `itemName` is the name of its elements.
   template <class T>
   void putList(std::string_view name, const T* items, size_t count, const char* itemName,
                eslapi::Show show = eslapi::Show::Plain);
@@ -49,7 +48,7 @@ class XmlLog {
   void putPointer(std::string_view name, const void* pointer);
   void putNull(std::string_view name) { leaf(name, "NULL"); }
 
-  /// What the target has said of itself, so that the log can show names beside numbers.
+  /// The names that the target has reported, by number. The log shows them together with the numbers.
   std::map<uint32_t, std::string> registers, memorySpaces;
 
  private:
@@ -68,16 +67,16 @@ class XmlLog {
   static std::string valueName(uint32_t value, std::span<const std::string_view> names,
                                std::string_view unknown);
   static std::string bits(uint64_t value, const char* prefix, std::initializer_list<std::string_view> names);
-  /// The names of records that are shown by their names in place of that of their kind.
+  /// The name of a record's element: that of the register or group that it describes, or else `otherwise`.
   std::string elementName(std::string_view otherwise, const eslapi::KUMORegValue_t& value) const;
   template <class T>
   std::string elementName(std::string_view otherwise, const T& value) const;
 
   kt::FileDescriptor file_;
-  std::string pending_;  // what the file doesn't have yet
-  uint64_t end_ = 0;     // of what it has, without the tail that completes it
+  std::string pending_;  // not yet in the file
+  uint64_t end_ = 0;     // of the file's content, without the closing tags
   uint64_t size_ = 0;
-  std::vector<std::string> open_;  // elements, from the root on
+  std::vector<std::string> open_;  // elements, starting with the root
 
   const Clock::time_point start_ = Clock::now();
   std::atomic<uint32_t> lastCall_ = 0;

@@ -10,7 +10,7 @@
 namespace sorel {
 
 #define TEXT_OF(...) #__VA_ARGS__
-#define TEXT(list) TEXT_OF(list)  // of what the macro stands for
+#define TEXT(list) TEXT_OF(list)  // expands the macro first
 #define NAMED(code) \
   { code, #code }
 

@@ -38,7 +38,7 @@ namespace sorel {
       E_error_restoring_checkpoint, E_unsupported_option_name, E_unsupported_option_value,                   \
       E_unsupported_option_combination, E_stepping_blocked, E_unknown_resource_name
 
-/// Other codes travel as well: a function may answer with any number.
+/// Functions may also return numbers that aren't listed here.
 enum ErrorCode : int32_t {
   E_ok = 0,
   E_no_response_yet = 1,
@@ -58,10 +58,10 @@ enum ErrorCode : int32_t {
 
 /// The name of a code, or "(unknown error code)".
 std::string_view errorCodeName(int32_t code);
-/// The name of a code, or a text that gives the number.
+/// The name of a code, or a text with its number if it has no name.
 std::string errorCodeText(int32_t code);
 
-/// A failure on its way to the caller: a code, a message and data, which is JSON text or empty.
+/// An error that the caller of a function gets: a code, a message and data, which is JSON text or empty.
 class SorelErrorException : public std::exception {
  public:
   explicit SorelErrorException(int32_t code, std::string message = {}, std::string data = {})
@@ -72,9 +72,9 @@ class SorelErrorException : public std::exception {
   const std::string& getData() const { return data_; }
   void setCode(int32_t code) { code_ = code; }
   void setMessage(std::string message) { message_ = std::move(message); }
-  /// Names the member or argument that is to blame.
+  /// Names the member or argument that caused the error.
   void setName(std::string_view name);
-  /// Says more than the message, whose text is fixed.
+  /// Adds a reason to the message, whose text is fixed.
   void setReason(std::string_view reason);
 
   std::string getClassName() const;
@@ -90,20 +90,20 @@ class SorelErrorException : public std::exception {
 [[noreturn]] inline void fail(int32_t code, std::string message) {
   throw SorelErrorException(code, std::move(message));
 }
-/// Fails unless the code is E_ok. Clients see the code as a number, and learn its name beside it.
+/// Fails unless the code is E_ok. Clients get the code as a number, with its name as the reason.
 inline void require(int32_t code, const std::string& complaint) {
   if (code == E_ok) return;
   SorelErrorException failure(code, complaint);
   failure.setReason(errorCodeName(code));
   throw failure;
 }
-/// Does a model's part of a service: a function that answers an error code, if the model has one.
+/// Calls a function of a model, which returns an error code. Fails if there is none, or the code isn't E_ok.
 template <class Work, class... Arguments>
 void perform(const std::string& complaint, const Work& work, Arguments&&... arguments) {
   require(work ? work(std::forward<Arguments>(arguments)...) : E_not_implemented, complaint);
 }
 
-/// A value of another kind than its reader asked for.
+/// Thrown if a value doesn't have the type that its reader expects.
 class SorelErrorTypeMismatch : public SorelErrorException {
  public:
   explicit SorelErrorTypeMismatch(std::string message, std::string_view name = {});
@@ -114,14 +114,14 @@ class SorelErrorUnknownMember : public SorelErrorException {
   explicit SorelErrorUnknownMember(std::string_view name);
 };
 
-/// Words that are no U64JSON.
+/// Thrown for words that aren't valid U64JSON.
 class SorelErrorU64JsonEncodingError : public SorelErrorException {
  public:
   explicit SorelErrorU64JsonEncodingError(std::string message)
       : SorelErrorException(E_u64json_encoding_error, std::move(message)) {}
 };
 
-/// The program used the interface wrongly.
+/// Thrown if the program itself uses the interface wrongly.
 class SorelInternalError : public SorelErrorException {
  public:
   explicit SorelInternalError(std::string message)

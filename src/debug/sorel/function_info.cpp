@@ -10,23 +10,23 @@ namespace {
 // One paragraph for each function:
 //
 //   NAME | DESCRIPTION          an asterisk before the name marks functions of the whole simulation
-//     NAME TYPE | DESCRIPTION   an argument; '?' behind the type if it is optional, then perhaps "= DEFAULT"
+//     NAME TYPE | DESCRIPTION   an argument; '?' after the type if it is optional, then perhaps "= DEFAULT"
 //     -> TYPE | DESCRIPTION     the result, if there is one
-//     ! ERROR ERROR...          what it can fail with
+//     ! ERROR ERROR...          the errors that it can return
 //
 // Every function also has the argument "instId".
 constexpr std::string_view kFunctions = R"(
 instance_getProperties | Gets all properties of an instance. Numbers may be given as numbers or strings.
   -> Map[String]Value | All properties.
   ! E_unknown_instance_id
-instance_ping | Answers with the payload, which shows that the instance can be reached.
+instance_ping | Returns the payload, which shows that the instance can be reached.
   payload Value? | Any value.
   -> Value | The payload, or Null without one.
   ! E_unknown_instance_id
-instance_getCppInterface | The pointer is never null. It is only of use to callers in the same process that were built with the same layout of the class.
-  -> CppInterfacePointer | The pointer, and what tells whether the caller can use it.
+instance_getCppInterface | The pointer is never null. Only callers in the same process can use it, if they were built with the same layout of the class.
+  -> CppInterfacePointer | The pointer, and details that show whether the caller can use it.
   ! E_unknown_instance_id
-instance_checkFunctionSupport | Tells whether an instance supports all given functions with all given arguments.
+instance_checkFunctionSupport | Checks whether an instance supports all given functions with all given arguments.
   functions FunctionSupportRequest[] | Objects with the function's 'name' and optionally a list 'args' of argument names.
   -> Boolean | True if everything is supported.
   ! E_unknown_instance_id
@@ -99,13 +99,13 @@ event_getEventSource | Gets one event source by its name.
   name String | Name of the event source.
   -> EventSourceInfo | Its description and fields.
   ! E_unknown_instance_id E_unknown_event_source
-ec_ | Is told of an event.
+ec_ | Receives an event.
   esId NumberU64 | Event stream id.
   fields Object | Object which contains the names and values of event source fields.
   time NumberU64 | Simulation time timestamp of the event.
   sInstId NumberU64 | Source instId: Instance which generated and sent this event.
   syncEc Boolean? | Synchronous callback behaviour.
-eventStream_create | Subscribes to an event source: each event calls a function of the receiving instance. A counter stream counts events and calls only as counterMode says.
+eventStream_create | Subscribes to an event source: each event calls a function of the receiving instance. A counter stream counts events, and only makes the calls that counterMode asks for.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   evSrcId NumberU64 | The event source.
   ecInstId NumberU64 | The instance that receives the events.
@@ -136,12 +136,12 @@ eventStream_getCounter | Gets the value of a counter stream.
   esId NumberU64 | Event stream id.
   -> NumberU64 | The value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_a_counter
-eventStream_setTraceRanges | Lets only events pass for which (start & mask) <= (value & mask) <= (end & mask) holds for one of the ranges.
+eventStream_setTraceRanges | Filters events: only those are sent for which (start & mask) <= (value & mask) <= (end & mask) is true for one of the ranges.
   aspect String | The value to check: ':pc' for the program counter, or the name of a field.
   esId NumberU64 | Event stream id.
   ranges NumberU64[] | Triples of start, end and mask. An empty list lets all events pass.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
-eventStream_getState | Gets the current state of what the event source reports changes of.
+eventStream_getState | Gets the current state, if the event source reports changes of a state.
   instId NumberU64? | Opaque number uniquely identifying the target instance.
   esId NumberU64 | Event stream id.
   -> EventState | Values by field name.
@@ -190,7 +190,7 @@ memory_translateAddress | Translates an address into another memory space.
 memory_getUsefulAddressTranslations | Gets the translations between memory spaces that make sense for users.
   -> MemorySupportedAddressTranslationResult[] | Pairs of memory spaces.
   ! E_unknown_instance_id
-memory_getSidebandInfo | Gets what else is known of an address.
+memory_getSidebandInfo | Gets additional information about an address.
   spaceId NumberU64 | Memory space id.
   address NumberU64 | The address.
   attrib Map[String]Value? | Transaction attributes.
@@ -362,7 +362,7 @@ table_write | Writes individual fields in individual table records. The semantic
 checkpoint_save | Saves the state of this instance alone. A checkpoint of the board takes all instances that have this function; they can share the directory.
   checkpointDir String | A directory on the machine where the target instance runs.
   ! E_error_saving_checkpoint
-checkpoint_restore | Restores the state of this instance alone. Devices without this function go on with what they were doing. That suits a step back in a run; to start anew from a checkpoint, reset the simulation once, before the first one restores.
+checkpoint_restore | Restores the state of this instance alone. Devices without this function continue with what they were doing. That is fine for a step back within a run. To start again from a checkpoint, reset the simulation once, before the first instance is restored.
   checkpointDir String | A directory on the machine where the target instance runs.
   ! E_error_restoring_checkpoint
 
@@ -379,7 +379,7 @@ checkpoint_restore | Restores the state of this instance alone. Devices without 
 *simulation_instantiate | Pre-instantiation clients use this function to instantiate the simulation. It implicitly uses the parameter state that was set up by simulation_setInstantiationParameterValues().
   -> InstantiationResult | Errors and warnings of the instantiation, such as invalid parameter values.
 *simulation_requestShutdown | Requests that the simulation destroys itself cleanly. The shutdown might be delayed and is likely to happen after this function returns. Receiving a response to this function call does not mark any special event and does not mean the simulation has been shut down.
-*simulation_waitForInstantiation | Answers once the simulation is instantiated and all components are initialised; at once if that is already so.
+*simulation_waitForInstantiation | Returns when the simulation is instantiated and all components are initialised; immediately if they already are.
 *simulation_reset | Resets the simulation to the state just after instantiation. Simulation time is not resumed.
   allowPartialReset Boolean? | Accept a partial reset where a full one is not supported.
   ! E_full_reset_not_supported E_simulation_running
@@ -426,7 +426,7 @@ std::map<std::string, FunctionInfo, std::less<>> parseFunctions() {
 
 FunctionInfo standardFunctionInfo(std::string_view name) {
   static const auto infos = parseFunctions();
-  if (name.starts_with("ec_")) name = "ec_";  // subscribers choose the rest
+  if (name.starts_with("ec_")) name = "ec_";  // subscribers choose the rest of the name
   const auto found = infos.find(name);
   return found == infos.end() ? FunctionInfo() : found->second;
 }

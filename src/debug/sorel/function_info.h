@@ -1,4 +1,4 @@
-// What clients are told about functions: arguments, errors and results.
+// Descriptions of functions for clients: arguments, errors and results.
 #pragma once
 
 #include <map>
@@ -53,7 +53,7 @@ struct FunctionInfo {
   }
 };
 
-/// The description of one of Sorel's own functions; an empty one for other names.
+/// The description of one of Sorel's own functions; empty for other names.
 FunctionInfo standardFunctionInfo(std::string_view name);
 
 }  // namespace sorel

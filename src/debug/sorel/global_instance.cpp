@@ -18,9 +18,9 @@ namespace {
 
 constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
-constexpr std::chrono::seconds kPatience{1};  // with instances that are asked for what few of them have
-constexpr size_t kResting = 1000;  // ids of those who left: answers for them may still be on the way
-constexpr int kDeepest = 30;       // calls within calls, or a circle of them could fill the stack
+constexpr std::chrono::seconds kPatience{1};  // for the answers of all instances together
+constexpr size_t kResting = 1000;  // ids that stay unused: answers to their last owners may still arrive
+constexpr int kDeepest = 30;       // nested calls: endless ones would overflow the stack
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
   const auto port = request.getArg<uint64_t>(argument);
@@ -78,12 +78,12 @@ void SorelGlobalInstance::sorelHandleMessage(WordSpan message) {
   if (logLevel_ != 0) logMessage(message);
   const uint64_t instId = receiverOf(message);
   if (isRegistered(instId)) {
-    // Many clients may call at a time, but a circle comes back to the same one.
+    // Each client is counted separately: many may call at a time, but endless calls return to the same ones.
     const auto kind = kindOf(message);
     int& nesting = nesting_[kind == MessageKind::Request ? callerOf(message[1]) : instId];
     if (nesting >= kDeepest && kind != MessageKind::Response)
       fail(E_internal_error, "The calls lead to each other endlessly.");
-    const auto target = channels_[instances_[instId].channelId].interface;  // it may leave meanwhile
+    const auto target = channels_[instances_[instId].channelId].interface;  // it may be removed meanwhile
     const std::unique_ptr<int, void (*)(int*)> guard(&++nesting, [](int* count) { --*count; });
     return target->sorelHandleMessage(message);
   }
@@ -230,7 +230,7 @@ void SorelGlobalInstance::registerFunctions() {
   global.registerFunction("tcpServer_start", [this](auto& request) { return startServer(request); });
   global.registerFunction("tcpServer_stop", [this](auto& request) -> SorelInstance::Answer {
     if (!tcpServer_) fail(E_server_not_running, "Cannot stop Sorel server. Sorel server is not running");
-    if (request.requestId != 0) instance_->respond(request.requestId, {});  // while its way is still open
+    if (request.requestId != 0) instance_->respond(request.requestId, {});  // while the caller is connected
     tcpServer_->hangUp();
     tcpServer_.reset();
     return std::nullopt;
@@ -253,7 +253,7 @@ void SorelGlobalInstance::registerFunctions() {
   });
 }
 
-/// The caller has no id yet, so the answer goes straight back through its channel.
+/// The caller has no id yet, so the answer is sent directly through its channel.
 SorelInstance::Answer SorelGlobalInstance::registerInstance(const SorelIncomingRequest& request) {
   const auto channelId = request.getArg<uint64_t>("channelId");
   if (channelId >= channels_.size() || !channels_[channelId].interface) {
@@ -313,7 +313,7 @@ SorelValueMap SorelGlobalInstance::getStateAll() {
   for (const auto& [instId, state] : instance_->callAll("perInstanceExecution_getState", calls, kPatience)) {
     try {
       sets[SorelU64JsonReader(state.words()).openObject().get<bool>("enable")].push_back(instId);
-    } catch (const SorelErrorException&) {  // it has answered something else
+    } catch (const SorelErrorException&) {  // it returned something else
     }
   }
   return {{"enabledSet", sets[true]}, {"disabledSet", sets[false]}};
@@ -352,7 +352,7 @@ std::string SorelGlobalInstance::formatMessage(WordSpan words) const {
         "error.code=" + std::to_string(message.errorCode) + ", error.message=" + error.read<std::string>();
     return error.atEnd() ? text : text + json(error.rest());
   }
-  std::string text = "NOT:";  // doesn't say who sends it
+  std::string text = "NOT:";  // notifications don't name their sender
   if (message.kind == MessageKind::Request) {
     text = "REQ:" + number + ":";
     if (message.method != "instanceRegistry_registerInstance")

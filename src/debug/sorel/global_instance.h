@@ -1,5 +1,5 @@
-// The hub of the Sorel interface: it knows every instance, carries messages between them, and serves the
-// functions that concern all of them. There is one, "framework.GlobalInstance", with the instance id 0.
+// The hub of the Sorel interface: it knows every instance, passes messages between them, and offers the
+// functions that concern all of them. Its own instance is "framework.GlobalInstance", with the id 0.
 #pragma once
 
 #include <cstdint>
@@ -23,13 +23,13 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   SorelGlobalInstance();
   ~SorelGlobalInstance() override;
 
-  /// Prints every message: 1 in short, 2 as JSON, 3 indented, 4 also as words.
+  /// How messages are printed: 0 not at all, 1 in short, 2 as JSON, 3 as indented JSON, 4 also as words.
   void setLogLevel(uint64_t level) { logLevel_ = level; }
 
-  /// Tells clients that nobody will answer any more, as long as the engine's instance can tell the time.
+  /// Sends the shutdown events. Call it while the engine's instance still exists, which gives their time.
   void announceShutdown();
 
-  /// Carries a message to the instance that it names.
+  /// Passes a message on to the instance that it is addressed to.
   void sorelHandleMessage(WordSpan message) override;
 
   uint64_t registerChannel(std::shared_ptr<SorelInterface> channel) override {
@@ -49,13 +49,13 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
  private:
   struct InstanceEntry {  // its index is the instance's id
     std::string instName;
-    uint64_t channelId = kNone;  // of a free entry
+    uint64_t channelId = kNone;  // if the entry is free
     std::string pluginPath;      // of the plug-in that registered it
     std::vector<std::function<void()>> farewells;
   };
   struct Channel {  // its index is the channel's id
     std::shared_ptr<SorelInterface> interface;
-    std::string pluginPath;  // until the plug-in's first instance has taken it
+    std::string pluginPath;  // moves on to the plug-in's first instance
     std::vector<uint64_t> instIds = {};
   };
 
@@ -78,10 +78,10 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
   std::string formatMessage(WordSpan message) const;
 
   uint64_t logLevel_;
-  std::map<uint64_t, int> nesting_;  // of messages that are being handled, by who sends or gets them
+  std::map<uint64_t, int> nesting_;  // how many messages are being handled, by caller or receiver
   std::vector<InstanceEntry> instances_;
   std::map<std::string, uint64_t> instIds_;  // by name
-  std::deque<uint64_t> freeInstIds_;         // those that were given back first come first
+  std::deque<uint64_t> freeInstIds_;         // the one that has been free longest is first
   std::vector<Channel> channels_;
   std::vector<uint64_t> freeChannelIds_;
   std::unique_ptr<SorelInstance> instance_;

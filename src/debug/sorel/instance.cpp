@@ -14,26 +14,27 @@ namespace sorel {
 
 namespace {
 
-/// In the ids of calls whose answers aren't waited for beyond some time.
+/// Marks the ids of calls with a time limit: their answers may arrive too late.
 constexpr uint64_t kMayBeLate = 0x80000000;
 
-/// Other instances, and all that is behind them, are for the simulation thread.
+/// Only the simulation thread may use other instances and what they offer.
 template <class Work>
 void onSimulationThread(const Work& work) {
   if (!kt::TaskQueue::instance().run(std::cref(work)))
-    throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
+    throw SorelErrorException(E_operation_interrupted, "The simulation is ending.");
 }
 
 }  // namespace
 
-/// What the connection knows of an instance. A thread that has made one can't take leave of the connection
-/// once the run has ended, and may destroy it at any moment.
+/// Receives the messages to an instance. Once the run has ended, other threads can't unregister their
+/// instances, but may destroy them at any moment: these get no more messages.
 class SorelInstance::Door final : public SorelInterface {
  public:
   explicit Door(SorelInstance& instance) : instance_(instance) {}
   void sorelHandleMessage(WordSpan message) override {
     if (!isOtherThreads_ || kt::TaskQueue::instance().takesCalls()) return instance_.receive(message);
-    if (kindOf(message) == MessageKind::Request) fail(E_unknown_instance_id, "The instance has gone.");
+    if (kindOf(message) == MessageKind::Request)
+      fail(E_unknown_instance_id, "The instance no longer exists.");
   }
   SorelInstance* localInstance() override { return &instance_; }
 
@@ -67,7 +68,7 @@ SorelInstance::~SorelInstance() {
   endAddOns();
 }
 
-/// The later ones use the earlier ones.
+/// The last ones go first, because they use the earlier ones.
 void SorelInstance::endAddOns() {
   while (!addOns_.empty()) addOns_.pop_back();
 }
@@ -272,7 +273,7 @@ void SorelInstance::notify(uint64_t instId, std::string_view function, const Mem
   onSimulationThread([&] { send(makeRequest(function, instId, args, true)); });
 }
 
-/// A call that waits for its answer. A late answer finds it gone.
+/// A call that waits for its answer. An answer that arrives after its destruction is dropped.
 class SorelInstance::Call {
  public:
   Call(SorelInstance& caller, uint64_t instId, std::string_view function, const Members& args,
@@ -305,7 +306,7 @@ std::map<uint64_t, SorelValue> SorelInstance::callAll(std::string_view function,
     for (const auto& [instId, args] : calls) {
       try {
         running.try_emplace(instId, *this, instId, function, args, kMayBeLate);
-      } catch (const SorelErrorException&) {  // it doesn't even take the message
+      } catch (const SorelErrorException&) {  // the instance refused the message
       }
     }
     const auto isAnswered = [](const auto& call) { return !call.second.response().empty(); };
@@ -329,7 +330,7 @@ Words SorelInstance::callAndWait(uint64_t instId, std::string_view function, con
     response = std::move(call.response());
     wasInterrupted_ |= response.empty();
   });
-  if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation ends.");
+  if (response.empty()) throw SorelErrorException(E_operation_interrupted, "The simulation is ending.");
   const Message answer(response);
   if (answer.errorCode == E_ok) return response;
   SorelU64JsonReader error(answer.result);

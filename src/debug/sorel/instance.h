@@ -1,4 +1,4 @@
-// A Sorel instance: one named endpoint whose functions others call, and which calls theirs.
+// A Sorel instance: a named endpoint that offers functions to other instances and calls theirs.
 //
 //   SorelInstance instance(&connection, "component.board.uart0");
 //   instance.registerFunction(
@@ -10,8 +10,8 @@
 //       FunctionInfo{"Types a text.", {{"text", {"String", "What to type."}}}});
 //
 // A handler returns its result, if it has one, or throws a SorelErrorException. Any thread may use an
-// instance, and make and destroy one of its own: it waits while the simulation thread does the work, handlers
-// included. Add-ons are for that thread alone.
+// instance, and create and destroy its own: it waits while the simulation thread does the work, handlers
+// included. Only the simulation thread may use add-ons.
 #pragma once
 
 #include <unistd.h>
@@ -33,13 +33,13 @@ namespace sorel {
 
 class SorelInstance;
 
-/// Whatever receives messages: an instance, a client's connection, a plug-in, the router.
+/// Anything that receives messages: an instance, a client's connection, a plug-in, the router.
 class SorelInterface {
  public:
   virtual ~SorelInterface() = default;
-  /// One complete and well-formed message.
+  /// Takes one complete and well-formed message.
   virtual void sorelHandleMessage(WordSpan message) = 0;
-  /// The instance that receives the messages, if it lives in this program.
+  /// The instance that receives the messages, or null if it isn't in this program.
   virtual SorelInstance* localInstance() { return nullptr; }
 };
 
@@ -56,7 +56,7 @@ struct InstanceInfo {
   }
 };
 
-/// Only of use to code that shares the process and the class's layout.
+/// A pointer to a C++ object, for code in the same process that was built with the same layout of the class.
 struct CppInterfacePointer {
   uint64_t pointer = 0;
   std::string typeidName;
@@ -77,19 +77,19 @@ struct CppInterfacePointer {
   }
 };
 
-/// How an instance reaches all others: it carries messages to the instance that they name.
+/// Connects an instance with all others: every message is passed on to the instance that it is addressed to.
 class SorelConnectionInterface : public SorelInterface {
  public:
   virtual uint64_t registerChannel(std::shared_ptr<SorelInterface> channel) = 0;
-  /// Unregisters the instances behind the channel, too.
+  /// Also unregisters the instances behind the channel.
   virtual void unregisterChannel(uint64_t channelId) = 0;
-  /// With `uniquify` a name that is taken gets a number; else it is an error.
+  /// A name that is taken gets a number if `uniquify` is set. Otherwise, it is an error.
   virtual InstanceInfo registerInstance(std::string name, uint64_t channelId, bool uniquify) = 0;
-  /// The channel behind which an instance lives; kNone when there is no such instance.
+  /// The channel that leads to an instance, or kNone if there is no such instance.
   virtual uint64_t channelOf(uint64_t instId) const = 0;
-  /// The instance itself, if it lives in this program.
+  /// The instance itself, or null if it isn't in this program.
   virtual SorelInstance* findLocal(uint64_t instId) const = 0;
-  /// Calls back once when the instance leaves. False when there is no such instance.
+  /// Calls `tell` once when the instance is unregistered. Returns false if there is no such instance.
   virtual bool whenRemoved(uint64_t instId, std::function<void()> tell) = 0;
 };
 
@@ -105,7 +105,7 @@ class SorelIncomingRequest {
 
   uint64_t getCallerInstId() const { return callerOf(requestId); }
 
-  /// False, and the value as it was, when there is no such argument.
+  /// If there is no such argument, returns false and doesn't change the value.
   template <class T>
   bool getOptionalArg(std::string_view name, T& value) const {
     try {
@@ -131,7 +131,7 @@ class SorelIncomingRequest {
     getOptionalArg(name, otherwise);
     return otherwise;
   }
-  /// All arguments at once, as the fields of a record.
+  /// Reads all arguments at once, as the fields of a record.
   template <Record R>
   R getArgs() const {
     R record;
@@ -150,7 +150,7 @@ class SorelIncomingRequest {
   ObjectReader args_;
 };
 
-/// A group of functions that an instance offers once somebody asks it for them.
+/// A group of functions. SorelInstance::get() adds it to an instance.
 class SorelAddOn {
  public:
   explicit SorelAddOn(SorelInstance& instance) : instance_(instance) {}
@@ -163,23 +163,23 @@ class SorelAddOn {
 
 class SorelInstance {
  public:
-  /// Nothing when the answer comes later, by respond(), or from elsewhere.
+  /// Empty if the answer is sent later, with respond(), or by another instance.
   using Answer = std::optional<SorelValue>;
   using Handler = std::function<Answer(const SorelIncomingRequest&)>;
 
-  /// Without a connection the instance is known to nobody. The connection must outlive the instance.
+  /// Without a connection, others can't reach the instance. The connection must outlive it.
   SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify = false);
   ~SorelInstance();
 
   const InstanceInfo& info() const { return info_; }
 
-  /// Adds what others can see of the instance. It runs when somebody asks for the first time.
+  /// Adds functions and properties. It is called once, when the first request arrives.
   std::function<void()> describe;
   SorelValueMap properties;
 
-  /// The description is only needed for functions that aren't Sorel's own.
+  /// The description is only needed for functions that standardFunctionInfo() doesn't know.
   void registerFunction(std::string name, Handler handler, std::optional<FunctionInfo> info = {});
-  /// One without a result answers null.
+  /// For handlers without a result: callers get null.
   template <class Work>
   requires std::is_void_v<std::invoke_result_t<Work, const SorelIncomingRequest&>>
   void registerFunction(std::string name, Work work, std::optional<FunctionInfo> info = {}) {
@@ -188,28 +188,28 @@ class SorelInstance {
   }
   void unregisterFunction(std::string_view name);
 
-  /// Offers a host pointer to instances of this process as "instance_getCppInterface" + name.
+  /// Offers a host pointer to code in this process, as the function "instance_getCppInterface" + name.
   template <class T>
   void registerCppInterface(const std::string& name, T* pointer, const std::string& description) {
     registerCppInterface(name, CppInterfacePointer::of(pointer), description);
   }
 
-  /// Calls a function of another instance and waits for its result. Throws what the other answers as error.
+  /// Calls a function of another instance and returns its result, or throws the error that it returned.
   template <class Result = SorelValue>
   Result call(uint64_t instId, std::string_view function, const Members& args = {}) {
     const Words response = callAndWait(instId, function, args);
     return SorelU64JsonReader(Message(response).result).read<Result>();
   }
-  /// Calls a function of several instances at a time, each with arguments of its own. Gives the results of
-  /// those that answer in time and without an error.
+  /// Calls the same function of several instances at once, each with its own arguments. Returns the results
+  /// of those that answer in time and without an error.
   std::map<uint64_t, SorelValue> callAll(std::string_view function, const std::map<uint64_t, Members>& calls,
                                          std::chrono::milliseconds patience);
-  /// Calls a function and doesn't wait; there is no answer.
+  /// Calls a function without waiting for it. There is no answer.
   void notify(uint64_t instId, std::string_view function, const Members& args = {});
   void respond(uint64_t requestId, const SorelValue& result);
   SorelConnectionInterface* connection() const { return connection_; }
 
-  /// The instance's add-on of that type, made when it is first asked for.
+  /// The instance's add-on of this type. The first call creates it.
   template <class AddOn>
   AddOn& get() {
     for (auto& [type, addOn] : addOns_) {
@@ -225,7 +225,7 @@ class SorelInstance {
   class Door;
   struct Function {
     Handler handler;
-    std::shared_ptr<const FunctionInfo> info;  // of functions that aren't Sorel's own
+    std::shared_ptr<const FunctionInfo> info;  // null if standardFunctionInfo() has it
   };
 
   void receive(WordSpan message);
@@ -246,16 +246,16 @@ class SorelInstance {
   SorelConnectionInterface* connection_;
   uint64_t channelId_ = kNone;
   InstanceInfo info_;
-  bool offersOwnFunctions_ = false;  // not before they are needed: most instances are never asked
+  bool offersOwnFunctions_ = false;  // only when needed: most instances are never called
   std::map<std::string, Function, std::less<>> functions_;
-  std::set<std::string> proxies_;      // functions that another instance serves
-  std::map<uint64_t, Words> pending_;  // calls that wait; empty until the answer has come
+  std::set<std::string> proxies_;      // functions that another instance implements
+  std::map<uint64_t, Words> pending_;  // answers by request id; empty until they arrive
   uint32_t callCount_ = 0;
-  bool wasInterrupted_ = false;  // the run's end has cut a call short, whose answer may still come
+  bool wasInterrupted_ = false;  // the end of the run interrupted a call; its answer may still arrive
   std::vector<std::pair<std::type_index, std::unique_ptr<SorelAddOn>>> addOns_;
 };
 
-/// Writes one line about an instance or a connection on standard output.
+/// Print one line about an instance or a connection on standard output.
 void sorelLogError(std::string_view source, std::string_view text);
 void sorelLogWarning(std::string_view source, std::string_view text);
 void sorelLogInfo(std::string_view source, std::string_view text);

@@ -86,13 +86,13 @@ TEST_F(Sorel, ServesOtherThreadsUntilTheEnd) {
     EXPECT_EQ(errorOf([&] {
                 for (;;) instance.call(instance.info().instId, "report");
               }),
-              "E_operation_interrupted: The simulation ends.");
+              "E_operation_interrupted: The simulation is ending.");
   });
   tasks.serveUntil([&] { return id != 0; });
   tasks.endCalls();
   other.join();
   EXPECT_EQ(errorOf([&] { client.call(id, "instance_ping"); }),
-            "E_unknown_instance_id: The instance has gone.");
+            "E_unknown_instance_id: The instance no longer exists.");
   tasks.open();
 }
 

@@ -16,10 +16,10 @@ bool isUnsigned(const ResourceInfo& parameter) {
   return parameter.type.empty() || parameter.type == "numeric";
 }
 
-/// A number's word beyond its own ones.
+/// The word that extends a number to more words.
 uint64_t extensionOf(const Words& words, bool isSigned) { return isSigned && words.back() >> 63 ? kNone : 0; }
 
-/// Whether a number of any width is below another one.
+/// Whether a number is less than another one. Both can have any width.
 bool isLess(const Words& a, const Words& b, bool isSigned) {
   const auto wordOf = [isSigned](const Words& words, size_t i) {
     return i < words.size() ? words[i] : extensionOf(words, isSigned);
@@ -31,7 +31,7 @@ bool isLess(const Words& a, const Words& b, bool isSigned) {
   return false;
 }
 
-/// The value of a number as messages show it; empty for numbers of more than one word.
+/// The value of a number for messages; empty for numbers of more than one word.
 std::string textOf(const ResourceInfo& parameter, const Words& words) {
   if (parameter.type == "numericFp")
     return kt::formatText("%.*g", parameter.bitWidth == 32 ? 7 : 16, std::bit_cast<double>(words[0]));
@@ -81,7 +81,7 @@ void InstantiationContext::take(const ResourceInfo& parameter, const SorelValue&
   takeNumber(parameter, words);
 }
 
-/// A value beyond the limits is a fault, and stored all the same.
+/// A value beyond the limits is reported as an error, but stored nevertheless.
 void InstantiationContext::takeNumber(const ResourceInfo& parameter, const Words& words) {
   const ParameterInfo limits = parameter.parameterInfo.value_or(ParameterInfo{});
   const bool isReal = parameter.type == "numericFp", isSigned = parameter.type == "numericSigned";
@@ -116,7 +116,7 @@ void InstantiationContext::takeDefault(const ResourceInfo& parameter) {
     return error(kInvalid, "Parameter has unrecognised type '" + parameter.type + "'", parameter.name);
   Words words = info.defaultData;
   words.resize(std::max<size_t>(1, parameter.wordCount()));
-  ResourceInfo unlimited = parameter;  // a default needn't keep to the limits
+  ResourceInfo unlimited = parameter;  // defaults may be outside the limits
   unlimited.parameterInfo.reset();
   takeNumber(unlimited, words);
 }

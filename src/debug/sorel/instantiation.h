@@ -1,4 +1,4 @@
-// The parameters with which a client makes a plug-in: checked against their descriptions, and complete.
+// The parameters with which a client creates a plug-in, checked against their descriptions and completed.
 //
 //   InstantiationResult result;
 //   const InstantiationContext context(result, parameters, given, instanceName);
@@ -38,7 +38,7 @@ struct InstantiationMessage {
   }
 };
 
-/// What "plugin_instantiate" answers.
+/// The result of "plugin_instantiate".
 struct InstantiationResult {
   bool success = true;
   std::vector<InstantiationMessage> errors;  // and warnings
@@ -51,22 +51,21 @@ struct InstantiationResult {
 
 class InstantiationContext {
  public:
-  /// Every fault of a value goes into the result, which must outlive the context. A parameter without a value
-  /// gets its default.
+  /// Errors in the values are added to the result, which must outlive the context. Parameters without a value
+  /// get their default.
   InstantiationContext(InstantiationResult& result, const std::vector<ResourceInfo>& parameters,
                        const std::vector<InstantiationParameterValue>& given, std::string name);
 
   const std::string& name() const { return name_; }
-  /// An unsigned, signed or real number, a text, or the words of a wider number, as the parameter's type
-  /// says.
+  /// An unsigned, signed or real number, a text, or the words of a wider number, depending on the type.
   const SorelValue& get(std::string_view parameter) const;
   Words getWords(std::string_view parameter) const;
 
-  // For what only the plug-in itself can check.
+  // For errors that only the plug-in itself can find.
   void error(std::string code, std::string message, std::string parameter = {});
   void warning(std::string code, std::string message, std::string parameter = {});
 
-  /// The context of a part of the plug-in, with the parameters whose names start with its own and a dot.
+  /// The context of a part of the plug-in. It has the parameters whose names start with its name and a dot.
   InstantiationContext& createChild(const std::string& name);
 
  private:

@@ -14,7 +14,7 @@ namespace {
 
 // --- UTF-8 ---
 
-/// The length of the character that the text begins with, or 0 if that isn't valid UTF-8.
+/// The length of the text's first character, or 0 if that isn't valid UTF-8.
 size_t utf8Length(std::string_view text) {
   const auto first = static_cast<uint8_t>(text[0]);
   const size_t length = first < 0x80   ? 1
@@ -214,7 +214,7 @@ class Parser {
   void skipSpace() {
     while (at_ != end_ && kt::kWhiteSpace.find(*at_) != std::string_view::npos) ++at_;
   }
-  /// Steps over one character, and the white space behind it, if it is the next.
+  /// If this character is next, skips it and the white space after it.
   bool accept(char c) {
     if (peek() != c) return false;
     ++at_;
@@ -252,7 +252,7 @@ class Parser {
     skipSpace();
   }
 
-  /// An integer in C notation; null when there is none.
+  /// Reads an integer in C notation and returns its end, or null if there is none.
   const char* integer(uint64_t& value, bool& outOfRange) const {
     const char* digits = at_;
     bool negative = peek() == '-';
@@ -295,7 +295,7 @@ class Parser {
     at_ = stop;
   }
 
-  /// A list of plain integers, up to its ']'; false, and nothing read, when it holds anything else.
+  /// Reads a list of plain integers, up to its ']'. For any other list, returns false and reads nothing.
   bool plainNumbers() {
     const char* start = at_;
     Words values;
@@ -359,7 +359,7 @@ class Parser {
     return std::string(start, at_);
   }
 
-  /// An object that carries the two halves of one 64-bit number becomes that number.
+  /// If an object contains the two halves of a 64-bit number, replaces it with that number.
   void joinNumber(size_t start) {
     std::optional<uint64_t> high, low;
     bool isSigned = false, good = true;
@@ -395,7 +395,7 @@ class Parser {
     return text;
   }
 
-  /// The number behind the 'u' at the present place, which moves to the last digit.
+  /// Reads the digits after the 'u' at the current position, and moves on to the last of them.
   uint32_t hexadecimal() {
     if (end_ - at_ < 5) fail("syntax error in string: unexpected end of string in \\u espace");
     uint32_t code = 0;
@@ -432,7 +432,7 @@ class Parser {
   SorelU64JsonWriter& out_;
 };
 
-/// The message that an object stands for, if it is a complete JSON-RPC one and nothing else.
+/// The message that an object contains, if it is a complete JSON-RPC message without other members.
 std::optional<Words> messageFromObject(const ObjectReader& object) {
   using Type = SorelValue::Type;
   std::optional<uint64_t> id;
@@ -469,7 +469,7 @@ std::optional<Words> messageFromObject(const ObjectReader& object) {
       try {
         params.getOptional("instId", instId);
       } catch (const SorelErrorTypeMismatch&) {
-        instId = kNone;  // nobody has it, and that is what the caller hears
+        instId = kNone;  // no instance has it, so the caller gets an error
       }
       params.forEach([&](std::string_view name, SorelU64JsonReader member) {
         args.emplace_back(name, member.readValue());

@@ -1,4 +1,4 @@
-// The JSON text form of U64JSON words, both ways.
+// Converts U64JSON words to JSON text and back.
 #pragma once
 
 #include <string>
@@ -10,23 +10,23 @@ namespace sorel {
 
 enum class JsonFormat {
   Compact,       // JSON
-  SplitNumbers,  // as Compact; numbers beyond 32 bits as {"__SorelU64H":1,"__Sorel64L":2}
+  SplitNumbers,  // like Compact, but numbers beyond 32 bits are {"__SorelU64H":1,"__Sorel64L":2}
   Indented,
   Log,   // one line for people, with hexadecimal comments
-  Dump,  // as Log, but indented
+  Dump,  // like Log, but indented
 };
 
-/// The first value as text. An error in the words stands in the text where it was found.
+/// The first value as text. If the words are damaged, the text ends with the error, and `good` becomes false.
 std::string printJson(WordSpan words, JsonFormat format, bool* good = nullptr);
 
 /// The text as a JSON string, quotes included.
 std::string jsonQuote(std::string_view text);
 
-/// Parses one value. Beyond JSON this takes 'text', bare member names, a comma at the end of an object, and
-/// numbers in C notation. Throws SorelErrorJsonParseError.
+/// Parses one value. In addition to JSON, this accepts 'text', member names without quotes, a comma at the
+/// end of an object, and numbers in C notation. Throws SorelErrorJsonParseError.
 Words parseJson(std::string_view text);
 
-/// As parseJson, but an object that is a JSON-RPC 2.0 request, notification or response becomes a message.
+/// Like parseJson, but an object that is a JSON-RPC 2.0 request, notification or response becomes a message.
 Words parseJsonRpc(std::string_view text);
 
 }  // namespace sorel

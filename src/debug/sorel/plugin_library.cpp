@@ -10,7 +10,7 @@ namespace sorel {
 
 namespace {
 
-/// What a plug-in gives to receive messages.
+/// What a plug-in passes in order to receive messages.
 struct Descriptor {
   uint64_t unused;
   int64_t (*handleMessage)(uint64_t context, const uint64_t* message);
@@ -22,14 +22,14 @@ class SorelCChannel final : public SorelInterface {
   explicit SorelCChannel(const Descriptor& descriptor) : descriptor_(descriptor) {}
   void sorelHandleMessage(WordSpan message) override {
     const auto code = static_cast<int32_t>(descriptor_.handleMessage(descriptor_.context, message.data()));
-    if (code != E_ok) fail(code, "The plug-in declines the message.");
+    if (code != E_ok) fail(code, "The plug-in refused the message.");
   }
 
  private:
   Descriptor descriptor_;
 };
 
-/// The status that a C function answers.
+/// Does the work of a C function and returns its status.
 int64_t statusOf(const void* context, const std::function<void()>& work) {
   if (!context) return E_invalid_context;
   try {
@@ -43,7 +43,7 @@ int64_t statusOf(const void* context, const std::function<void()>& work) {
 
 }  // namespace
 
-// The plug-in may call these on any thread. Its words are taken as they are: it shares our memory anyway.
+// The plug-in may call these on any thread. Its messages aren't checked: it shares our memory anyway.
 struct SorelPlugin::Functions {
   static int64_t connect(SorelPlugin* plugin, const Descriptor* descriptor, uint64_t* channelId) {
     if (!descriptor || !descriptor->handleMessage) return E_unsupported_argument_value;
@@ -73,7 +73,7 @@ struct SorelPlugin::Functions {
 
 SorelPlugin::SorelPlugin(SorelGlobalInstance& globalInstance, std::string path)
     : globalInstance_(globalInstance), path_(std::move(path)) {
-  // The system itself doesn't look for a bare name in the current folder.
+  // The system doesn't look in the current folder for a name without a path.
   std::filesystem::path file = path_;
   if (std::error_code unreadable; exists(file, unreadable)) file = absolute(file);
   std::string reason;

@@ -1,5 +1,5 @@
-// Sorel plug-ins: libraries that export sorelInitPlugin and are given a table of C functions through which
-// they take part in the message traffic.
+// Sorel plug-ins: libraries that export sorelInitPlugin. It gets a table of C functions, with which the
+// plug-in sends and receives messages.
 #pragma once
 
 #include <string>

@@ -20,7 +20,7 @@ bool isInstructionCounter(const ResourceInfo& resource) {
 }  // namespace
 
 uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
-  constexpr std::chrono::seconds kPatience{1};  // with clients outside, which may be busy
+  constexpr std::chrono::seconds kPatience{1};  // for clients outside the program, which may be busy
   std::map<uint64_t, Members> questions;
   for (const auto& [instId, name] : caller.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList"))
     questions[instId] = {{"group", "Simulation"}};
@@ -38,7 +38,7 @@ uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
         }
         break;
       }
-    } catch (const SorelErrorException&) {  // it has answered something else
+    } catch (const SorelErrorException&) {  // it returned something else
     }
   }
   if (contributors) *contributors = count;

@@ -1,6 +1,6 @@
-// How code inside the program comes to Sorel: components and plug-ins that offer functions, or call them. A
-// device adds its own to those that scripts find at its path. It needs an instance, which must end with it: a
-// member `std::optional<sorel::SorelInstance> instance`.
+// Gives code inside the program access to Sorel: components and plug-ins that offer functions or call them. A
+// device can add functions to those that scripts find at its path. It needs an instance that doesn't outlive
+// it: a member `std::optional<sorel::SorelInstance> instance`.
 //
 //   void Beeper::onInit() {
 //     instance.emplace(sorel::findConnection(getContext()->getGlobalInterface()),
@@ -31,16 +31,16 @@ class KUSorelInterface : public eslapi::KUInterface {
 
 namespace sorel {
 
-/// Puts the size of an instance into the name by which the system links a function. So it refuses a plug-in
-/// that was built for another size, whose instances would crash the program.
+/// Makes the size of an instance a part of a function's symbol. So plug-ins that were built with another size
+/// fail to load, instead of crashing the program.
 template <size_t size = sizeof(SorelInstance)>
 struct ForInstancesOfSize {};
 
-/// The connection of a simulation: `simulation` is what a plug-in is given, or the interface registry of a
-/// component's context. Null when there is none.
+/// The connection of a simulation, or null if it has none. `simulation` is the object that a plug-in is
+/// given, or the interface registry of a component's context.
 SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation, ForInstancesOfSize<> = {});
 
-/// The instructions that all processors have run so far. `contributors` becomes their number.
+/// Counts the instructions that all processors have executed, and in `contributors` the processors.
 uint64_t countInstructions(SorelInstance& caller, size_t* contributors = nullptr);
 
 }  // namespace sorel

@@ -1,4 +1,4 @@
-// What a client waits for an answer: a request over TCP, its way to the simulation thread and back.
+// How long a client waits for an answer: over TCP to the simulation thread and back.
 #include <benchmark/benchmark.h>
 
 #include <atomic>

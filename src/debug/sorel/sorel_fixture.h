@@ -1,4 +1,4 @@
-// What the tests of the Sorel interface share.
+// Shared by the tests of the Sorel interface.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 
 namespace sorel {
 
-/// The failure of an action, or an empty text.
+/// The error that an action throws, or an empty text.
 inline std::string errorOf(auto action) {
   try {
     action();

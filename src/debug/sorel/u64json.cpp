@@ -7,7 +7,7 @@
 
 namespace sorel {
 
-static_assert(std::endian::native == std::endian::little, "texts are read where they stand in the words");
+static_assert(std::endian::native == std::endian::little, "texts are read directly from the words");
 
 namespace {
 
@@ -30,7 +30,7 @@ uint64_t byteOf(uint64_t word) { return word >> 56; }
 bool isShortText(uint64_t word) { return nibbleOf(word) >= 2 && nibbleOf(word) <= 7; }
 constexpr double kTwoTo63 = 9223372036854775808.0;
 
-/// How many words a value takes by its first one; 0 for a word that starts no value.
+/// The length of a value in words, given its first one; 0 if no value can start with that.
 uint64_t lengthOf(uint64_t word) {
   switch (nibbleOf(word)) {
     case 0x0:
@@ -184,7 +184,7 @@ WordSpan SorelValue::words() const {
 bool SorelValue::isEmpty() const {
   if (const std::string* text = std::get_if<std::string>(&value_)) return text->empty();
   if (const Words* words = std::get_if<Words>(&value_)) {
-    uint64_t least[] = {1, 0, 2, 2, 0, 0, 3, 0};  // by the nibbles from 8 up
+    uint64_t least[] = {1, 0, 2, 2, 0, 0, 3, 0};  // sizes of empty values, by nibble from 8 up
     return words->empty() ||
            words->size() <= least[nibbleOf(words->front()) & 7] + (byteOf(words->front()) == 0xE2);
   }
@@ -212,7 +212,7 @@ void SorelU64JsonWriter::putDouble(double value) {
 }
 
 void SorelU64JsonWriter::putString(std::string_view text) {
-  // In the short form the seventh character gives the first word its tag, so it must be a plain one.
+  // In the short form, the seventh character is also the first word's tag, so it must be printable ASCII.
   bool isShort = text.size() < 7 || (text.size() <= 255 && static_cast<signed char>(text[6]) >= 0x20);
   size_t start = words_.size();
   words_.resize(start + (isShort ? text.size() / 8 + 1 : (text.size() + 7) / 8 + 1));
@@ -323,7 +323,7 @@ std::string_view SorelU64JsonReader::readText(const char* complaint) {
   return isShort ? std::string_view(bytes + 1, word & 0xFF) : std::string_view(bytes + 8, word & kLow56);
 }
 
-/// The next value as a number: 'u'nsigned, 's'igned, 'd'ouble or no number at all.
+/// The next value as a number: 'u'nsigned, 's'igned or 'd'ouble, or 0 if it isn't a number.
 struct SorelU64JsonReader::Number {
   char kind = 0;
   uint64_t bits = 0;
@@ -490,7 +490,7 @@ Message::Message(WordSpan words) {
 
 namespace {
 
-/// Writes a message's first words and, in the end, its length.
+/// Writes a message's first words and, at the end, its length.
 class MessageWriter : public SorelU64JsonWriter {
  public:
   MessageWriter(MessageKind kind, uint64_t requestId, uint64_t instId) {

@@ -1,8 +1,8 @@
-// U64JSON: how Sorel holds values and messages, in the program and on the wire, as a row of 64-bit words.
+// U64JSON: Sorel's encoding of values and messages as 64-bit words, both in the program and on the wire.
 //
-// The first word of every value tells its kind and its length, so any value is skipped with one look. Plain
-// C++ values, vectors, maps and records are written and read by one pair of templates; a record is a struct
-// with a list of its fields:
+// The first word of every value contains its kind and length, so that readers can skip any value. One pair of
+// templates writes and reads plain C++ values, vectors, maps and records. A record is a struct with a list of
+// its fields:
 //
 //   struct InstanceInfo {
 //     uint64_t instId = 0;
@@ -30,7 +30,7 @@ namespace sorel {
 using Words = std::vector<uint64_t>;
 using WordSpan = std::span<const uint64_t>;
 
-/// Nothing valid is nested deeper; it keeps hostile input from exhausting the stack.
+/// The deepest nesting of a valid value. This limit keeps hostile input from exhausting the stack.
 constexpr int kMaxNesting = 500;
 
 /// Stands for "no id", "no address" and the like.
@@ -41,8 +41,8 @@ template <class Record, class Member>
 struct Field {
   std::string_view name;
   Member Record::*member;
-  bool required;         // for its reader
-  bool isAlwaysWritten;  // or left out while it has the value of a new record
+  bool required;         // readers fail if it is missing
+  bool isAlwaysWritten;  // otherwise it is left out if it has its default value
 };
 template <class Record, class Member>
 constexpr Field<Record, Member> required(std::string_view name, Member Record::*member) {
@@ -52,7 +52,7 @@ template <class Record, class Member>
 constexpr Field<Record, Member> optional(std::string_view name, Member Record::*member) {
   return {name, member, false, false};
 }
-/// For readers that also know records from before the field.
+/// Always written, but readers also accept records without the field.
 template <class Record, class Member>
 constexpr Field<Record, Member> written(std::string_view name, Member Record::*member) {
   return {name, member, false, true};
@@ -86,11 +86,11 @@ class SorelValue {
   template <class T>
   requires(!Text<T> && !std::is_arithmetic_v<T> && (Record<T> || Map<T> || requires(T t) { t.begin(); }))
       SorelValue(const T& value);
-  /// One array, object or message that is encoded already.
+  /// Takes one array, object or message that is already encoded.
   static SorelValue fromWords(WordSpan words);
 
   Type type() const;
-  /// The name by which function and attribute descriptions call the type; null and messages have none.
+  /// The type's name in the descriptions of functions and attributes; empty for null and messages.
   std::string_view typeName() const;
 
   bool toBool() const;
@@ -101,7 +101,7 @@ class SorelValue {
   /// The encoded words of an array, an object or a message.
   WordSpan words() const;
 
-  /// Null, false, zero, an empty text, array, object or message.
+  /// Whether the value is null, false, zero, or an empty text, array, object or message.
   bool isEmpty() const;
 
   bool operator==(const SorelValue&) const = default;
@@ -111,13 +111,13 @@ class SorelValue {
 };
 
 using SorelValueMap = std::map<std::string, SorelValue, std::less<>>;
-/// Members of an object in the order in which they are written.
+/// Members of an object, in the order in which they are written.
 using Members = std::vector<std::pair<std::string_view, SorelValue>>;
 
 /// Appends values to a buffer of words.
 class SorelU64JsonWriter {
  public:
-  /// An array or object that is being written; it ends with its scope.
+  /// An array or object that is being written. The destructor completes it.
   class Container {
    public:
     Container(SorelU64JsonWriter& writer, uint64_t tag)
@@ -127,7 +127,7 @@ class SorelU64JsonWriter {
     ~Container() { writer_.words_[start_] = tag_ | (writer_.words_.size() - start_); }
     Container(const Container&) = delete;
 
-    /// Announces an element, or a member whose name and value follow.
+    /// Counts an element, or a member, that the caller then writes itself. A member is a name and a value.
     void count() { ++writer_.words_[start_ + 1]; }
     template <class T>
     void element(const T& value) {
@@ -158,9 +158,9 @@ class SorelU64JsonWriter {
   void putDouble(double value);
   void putString(std::string_view text);
   void putValue(const SorelValue& value);
-  /// A list of plain numbers in its compact form.
+  /// Writes a list of plain numbers in the compact form.
   void putWords(WordSpan values);
-  /// Words that form whole values already.
+  /// Appends words that are already complete values.
   void copy(WordSpan words) { words_.insert(words_.end(), words.begin(), words.end()); }
 
   template <class T>
@@ -178,7 +178,7 @@ class SorelU64JsonWriter {
 
 class ObjectReader;
 
-/// Reads values one after the other. A value of the wrong kind leaves the reader before it.
+/// Reads values one after the other. If a value has the wrong kind, the reader stays in front of it.
 class SorelU64JsonReader {
  public:
   explicit SorelU64JsonReader(WordSpan words) : words_(words) {}
@@ -188,9 +188,9 @@ class SorelU64JsonReader {
   SorelValue::Type peekType() const;
   size_t valueWordCount() const;
 
-  /// The words of the next value, which is stepped over.
+  /// Skips the next value and returns its words.
   WordSpan skipValue();
-  /// A text where it stands in the words.
+  /// Reads a text. The result refers to the words; it isn't a copy.
   std::string_view readText(const char* complaint = "Value is not a string.");
   uint64_t readU64();
   int64_t readS64();
@@ -199,7 +199,7 @@ class SorelU64JsonReader {
   Words readU64Array();
   SorelValue readValue();
   ObjectReader openObject();
-  /// A reader of just the array's elements.
+  /// Returns a reader for only the array's elements.
   SorelU64JsonReader openArray();
 
   template <class T>
@@ -221,14 +221,14 @@ class SorelU64JsonReader {
   WordSpan words_;
 };
 
-/// The members of an object, in their order or by name.
+/// Reads the members of an object, in order or by name.
 class ObjectReader {
  public:
   explicit ObjectReader(SorelU64JsonReader members) : members_(members) {}
 
-  /// A reader that stands before the first member of that name.
+  /// A reader in front of the value of the first member with this name.
   std::optional<SorelU64JsonReader> find(std::string_view name) const;
-  /// Hands over each member: its name, and a reader of just its value.
+  /// Calls `visit` for each member, with its name and a reader for only its value.
   template <class Visitor>
   void forEach(Visitor visit) const {
     for (SorelU64JsonReader reader = members_; !reader.atEnd();) {
@@ -247,7 +247,7 @@ class ObjectReader {
     get(name, value);
     return value;
   }
-  /// False, and the value as it was, when there is no such member.
+  /// If there is no such member, returns false and doesn't change the value.
   template <class T>
   bool getOptional(std::string_view name, T& value) const;
 
@@ -262,11 +262,11 @@ void checkWords(WordSpan words);
 
 enum class MessageKind : uint8_t { Request = 0xE0, Notification = 0xE1, Response = 0xE2 };
 
-/// The parts of a message, which refer to its words.
+/// The parts of a message. They refer to its words, which must outlive them.
 struct Message {
   MessageKind kind;
-  uint64_t requestId;  // the caller's instance id in the upper half, its own count in the lower
-  uint64_t instId;     // where the message goes
+  uint64_t requestId;  // the caller's instance id in the upper half, the number of its call in the lower
+  uint64_t instId;     // the receiver
   // a request or notification
   std::string_view method;
   WordSpan params;
@@ -282,16 +282,16 @@ inline MessageKind kindOf(WordSpan message) { return static_cast<MessageKind>(me
 inline uint64_t receiverOf(WordSpan message) { return message[2]; }
 inline uint64_t callerOf(uint64_t requestId) { return requestId >> 32; }
 
-/// `args` follow "instId", which every request carries.
+/// Every request starts with the argument "instId"; `args` are added to it.
 Words makeRequest(std::string_view method, uint64_t instId, const Members& args, bool notification = false,
                   uint64_t requestId = 0);
 Words makeResponse(uint64_t requestId, const SorelValue& result);
-/// Null stands for no data.
+/// If `data` is null, the answer contains none.
 Words makeErrorResponse(uint64_t requestId, int32_t code, std::string_view message,
                         const SorelValue& data = {});
 /// The same request, addressed to another instance.
 Words retargetRequest(WordSpan request, uint64_t instId);
-/// The same request or response under another id.
+/// The same request or response with another id.
 Words withRequestId(WordSpan message, uint64_t requestId);
 
 // --- Templates ---

@@ -131,7 +131,7 @@ TEST(U64Json, RefusesHostileWords) {
     deep[2 * i] = 0xA000000000000000 | (2000 - 2 * i), deep[2 * i + 1] = i < 999;
   const Words cases[] = {
       {},
-      {0xA000000000000000, 0},                         // a container that is no word long
+      {0xA000000000000000, 0},                         // a container without any words
       {0xB000000000000001, 1},                         // one without room for its count
       {0x8FFFFFFFFFFFFFFF},                            // 2^60 numbers
       {0xCCFFFFFFFFFFFFFF, 0},                         // a text of 2^56 bytes
@@ -148,7 +148,7 @@ TEST(U64Json, RefusesHostileWords) {
   }
 }
 
-// Whatever passes the check can be printed and read without a further error, and nothing else crashes.
+// Words that pass the check can be printed and read without an error. Others don't cause a crash.
 TEST(U64Json, SurvivesDamagedWords) {
   const Words samples[] = {
       makeRequest("eventStream_create", 3,

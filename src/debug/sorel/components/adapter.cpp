@@ -14,7 +14,7 @@ namespace {
 
 using namespace eslapi;
 
-/// The first element of all paths, if they have the same.
+/// The first element of the components' paths, if all have the same one.
 std::string commonStart(const kt::KTTraceManager& traces) {
   std::string start;
   for (size_t i = 0; i < traces.componentCount(); ++i) {
@@ -30,7 +30,7 @@ bool readTargetInfo(KUMOSimulation& simulation, uint32_t index, KUMOTargetInfo_t
   return simulation.GetTargetInfos(index, 1, &info, &count) == KUMO_STATUS_OK && count == 1;
 }
 
-/// Nothing when the target has no such property.
+/// Returns nothing if the target has no such property.
 std::optional<std::string> readProperty(KUMO& target, const std::string& name) {
   const std::string command = "GetProperty:" + name;
   char text[1024] = {};
@@ -55,7 +55,7 @@ void publish(KUMO& target, const std::string& path, const KUMOTargetInfo_t& info
   publishMemorySpaces(target, instance);
   publishBreakpoints(target, scheduler, instance);
   publishCore(target, scheduler, instance);
-  publishCheckpoint(target, path, instance);  // as the engine names it
+  publishCheckpoint(target, path, instance);  // the same name as in the engine's checkpoints
   describeTarget(info, instance);
   for (const auto& [property, name] : {std::pair("documentationFile", "documentation_file"),
                                        std::pair("loadfileExtension", "loadfile_extension")}) {
@@ -95,7 +95,7 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
 KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& connection,
                                                  KUMOSimulation& simulation, const kt::KTTraceManager& traces,
                                                  const Scheduler& scheduler) {
-  // Plug-ins may speak for components already.
+  // Plug-ins may already have registered instances for components.
   constexpr std::string_view kPrefix = "component";
   SorelInstance client(&connection, "framework.KUMOSorelAdapterManager");
   std::map<std::string, SorelInstance*> known;  // by path; null for instances that are complete
@@ -109,9 +109,9 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     auto instance = std::make_unique<SorelInstance>(&connection, "component." + path);
     return *instances_.emplace_back(Entry{target, std::move(instance)}).instance;
   };
-  // Traces go by full paths, targets by paths without the platform's name.
+  // Traces have full paths, targets have paths without the platform's name.
   const std::string platform = commonStart(traces);
-  KUMOTargetInfo_t info;  // a large record: there is only one at a time
+  KUMOTargetInfo_t info;  // a large record, so all targets share it
   for (uint32_t i = 0; readTargetInfo(simulation, i, info); ++i) {
     KUMO* target = simulation.GetTarget(info.id);
     std::string path = info.instanceName.str();
@@ -124,7 +124,7 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
                          before = std::move(instance.describe)] {
       if (before) before();
       KUMOTargetInfo_t info;
-      // Others before it may have gone since.
+      // Targets before this one may have been removed since.
       for (uint32_t at = i + 1; at-- > 0 && !(readTargetInfo(simulation, at, info) && info.id == id);) {
       }
       publish(*target, path, info, scheduler, instance);

@@ -14,25 +14,25 @@
 
 namespace sorel {
 
-/// The instances, which are named "component." and the component's path. They live as long as this object.
+/// Owns the instances. Their names are "component." and the component's path.
 class KUMOSorelAdapterManager {
  public:
   KUMOSorelAdapterManager(SorelConnectionInterface& connection, eslapi::KUMOSimulation& simulation,
                           const kt::KTTraceManager& traces,
                           const kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
-  /// The target is about to go, and its instance goes with it.
+  /// Removes the instance of a target that is about to be destroyed.
   void withdraw(const eslapi::KUMO& target);
 
  private:
   struct Entry {
-    const eslapi::KUMO* target;  // null when there are only trace sources
+    const eslapi::KUMO* target;  // null if the component only has trace sources
     std::unique_ptr<SorelInstance> instance;
   };
   std::vector<Entry> instances_;
 };
 
-/// Lets clients save and restore the state of an object that keeps any; `name` stands in the names of its
-/// files. `onFailure` hears of what goes wrong, too.
+/// Lets clients save and restore the state of an object, if it supports checkpoints. `name` is a part of the
+/// names of its files. `onFailure` also gets the reason if something fails.
 void publishCheckpoint(eslapi::KUInterface& object, const std::string& name, SorelInstance& instance,
                        std::function<void(bool saving, const std::string& reason)> onFailure = {});
 

@@ -11,7 +11,7 @@
 namespace sorel {
 namespace {
 
-/// A component with one of each.
+/// A component with one of everything that clients can see.
 struct Device : kt::KUMOBase {
   Device() : KUMOBase("dev", nullptr, &trace) {
     AddRegister({.name = "COUNT", .id = 1}, &count);
@@ -162,7 +162,7 @@ TEST_F(ComponentAdapter, StreamsTheTraceFieldsThatAClientWants) {
   EXPECT_EQ(heard.back(), "{TO:\"A\", DATA__size:5, DATA:[21542142465 /*0x504030201u*/]}");
 }
 
-TEST_F(ComponentAdapter, SetsBreakpointsAndTellsOfHits) {
+TEST_F(ComponentAdapter, SetsBreakpointsAndReportsHits) {
   std::string hit;
   client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto& request) {
     hit = printJson(request.template getArg<SorelValue>("fields").words(), JsonFormat::Log);

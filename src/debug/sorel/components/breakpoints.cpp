@@ -14,10 +14,10 @@ using namespace eslapi;
 
 namespace {
 
-// What the core can check before it stops.
+// Conditions that the core can check before it stops.
 constexpr const char *kIgnoreCount = "ignoreCount", *kValue = "value";
 
-/// Sets a component's own breakpoints for clients, and tells them of the hits.
+/// Sets a component's own breakpoints for clients, and reports the hits.
 class TargetBreakpoints final : public KUMOCallbackObj {
  public:
   TargetBreakpoints(KUMO& target, const Scheduler& scheduler, SorelInstance& instance)
@@ -95,7 +95,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
   SorelInstanceResource& resources_;
   SorelInstanceBreakpoint& service_;
   const std::vector<KUMOMemSpaceDesc_t> spaces_;
-  std::map<uint32_t, uint64_t> ids_;  // the component's number and ours
+  std::map<uint32_t, uint64_t> ids_;  // breakpoint ids, by the component's own numbers
 };
 
 }  // namespace

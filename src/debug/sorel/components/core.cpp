@@ -14,14 +14,14 @@ using kt::CoreControl;
 
 namespace {
 
-/// Stands between the core and the clients who hear of its registers and take part in its semihosting.
+/// Connects the core with clients that watch its registers and take part in its semihosting.
 class CoreClients final : public SorelAddOn, private kt::CoreObserver {
  public:
   using SorelAddOn::SorelAddOn;
   ~CoreClients() override {
     if (!core_) return;
     core_->setObserver(nullptr);
-    reads_->onWatched = updates_->onWatched = nullptr;  // their subscribers leave later
+    reads_->onWatched = updates_->onWatched = nullptr;  // streams that end later would call it
   }
 
   void serve(CoreControl& core, KUMO& target, const Scheduler& scheduler) {
@@ -45,7 +45,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
     return service_.semihostingCall(operation, parameter);
   }
 
-  /// Of the general and the control registers. Every instruction changes the program counter.
+  /// Publishes events for all numeric registers except the program counter, which every instruction changes.
   void publishRegisterEvents(KUMO& target) {
     KUMOTargetFeatures_t features;
     target.KUMOXfaceGetFeatures(&features);
@@ -74,7 +74,7 @@ class CoreClients final : public SorelAddOn, private kt::CoreObserver {
   CoreControl* core_ = nullptr;
   std::function<ProgramPlace()> place_;
   RegisterEvent *reads_ = nullptr, *updates_ = nullptr;
-  std::map<uint64_t, uint64_t> registers_;  // resource ids by the numbers of the debug view
+  std::map<uint64_t, uint64_t> registers_;  // resource ids by the register numbers of the debug view
   SorelInstanceSemihosting& service_ = instance_.get<SorelInstanceSemihosting>();
 };
 

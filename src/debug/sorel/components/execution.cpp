@@ -77,16 +77,16 @@ void publishExecution(CoreControl& core, SorelInstance& instance) {
 
 void publishInterrupts(CoreControl& core, SorelInstance& instance) {
   auto& table = instance.get<SorelInstanceTable>().addTable("Interrupts");
-  table.info.description = "The lines that lead from the board's devices to the core.";
+  table.info.description = "The interrupt lines from the board's devices to the core.";
   table.info.maxIndex = core.interruptLineCount() - 1;
   table.info.columns = {
       {"PRIORITY",
-       "Higher ones come first, up to " + std::to_string(core.highestInterruptPriority()) +
+       "Higher ones are served first, up to " + std::to_string(core.highestInterruptPriority()) +
            "; a line with 0 never interrupts.",
        "NumberU64", 8},
       {"ENABLED", "Whether software lets the line interrupt.", "Boolean", 1},
       {"PENDING", "The interrupt is due. Set it to raise the interrupt by hand.", "Boolean", 1},
-      {"ASSERTED", "What the device drives.", "Boolean", 1, "r"}};
+      {"ASSERTED", "Whether the device asserts the line.", "Boolean", 1, "r"}};
   table.read = [&core](uint64_t index, uint64_t count, auto& result) {
     return readInterrupts(core, index, count, result);
   };

@@ -11,7 +11,7 @@ using namespace eslapi;
 
 namespace {
 
-/// An access that did only a part tells the error of each element that is missing.
+/// If only a part of an access was done, reports an error for each missing element.
 int32_t finishAccess(MemoryAccess& access, uint32_t done, KUMOReturn_t status) {
   const int32_t code = status == KUMO_STATUS_GeneralError || status == KUMO_STATUS_PermissionDenied
                            ? E_error_memory_abort
@@ -53,13 +53,13 @@ void publishMemorySpaces(KUMO& target, SorelInstance& instance) {
   }
 }
 
-/// The core sees the board's memory in its own space, too.
+/// The core also sees the board's memory in its own memory space.
 void publishTranslations(KUMO& target, kt::CoreControl& core, SorelInstance& instance) {
   if (readMemorySpaces(target).size() < 2) return;
   instance.get<SorelInstanceMemory>().addAddressTranslation(
       {.inSpaceId = 0,
        .outSpaceId = 1,
-       .description = "What the core reaches on the bus",
+       .description = "Addresses that the core accesses on the bus",
        .translate = [&core](uint64_t address, Words& result) {
          if (core.isOnBus(address)) result.push_back(address);
          return E_ok;

@@ -1,4 +1,4 @@
-// What the component adapter publishes of one component, part by part.
+// What the component adapter publishes of each component, with one function for each part.
 #pragma once
 
 #include <span>
@@ -13,7 +13,7 @@ namespace sorel {
 
 using Scheduler = kt::v1_scheduler::SchedulerInterfaceForComponents;
 
-/// Where a component's program stands at present.
+/// Where a component's program currently is.
 ProgramPlace placeOf(eslapi::KUMO& target, const Scheduler& scheduler,
                      std::span<const eslapi::KUMOMemSpaceDesc_t> spaces);
 
@@ -26,7 +26,7 @@ void publishMemorySpaces(eslapi::KUMO& target, SorelInstance& instance);
 void publishBreakpoints(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
 void publishTraceSources(kt::ComponentTrace& trace, const Scheduler& scheduler, SorelInstance& instance);
 
-/// For components with a CoreControl: all that follows.
+/// For components with a CoreControl. Calls all of the functions below.
 void publishCore(eslapi::KUMO& target, const Scheduler& scheduler, SorelInstance& instance);
 void publishImages(kt::CoreControl& core, SorelInstance& instance);
 void publishDisassembler(eslapi::KUMO& target, kt::CoreControl& core, SorelInstance& instance);

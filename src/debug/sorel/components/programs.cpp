@@ -13,7 +13,7 @@ using kt::CoreControl;
 
 namespace {
 
-/// Runs `load`, which puts a program into the core, while the simulation stands.
+/// Runs `load`, which loads a program into the core. The simulation must be stopped.
 template <class Load>
 void loadProgram(SorelInstance& instance, Load load) {
   if (instance.call<SimulationTimeObject>(kEngineId, "simulationTime_get").running)
@@ -29,7 +29,7 @@ void loadProgram(SorelInstance& instance, Load load) {
   }
 }
 
-/// Takes what a component's disassembler delivers.
+/// Collects the results of a component's disassembler.
 struct DisassemblyReceiver final : KUMODisassemblerCB {
   KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
   void ReceiveModeName(uint32_t, const char* name) override { modes.push_back({name, ""}); }

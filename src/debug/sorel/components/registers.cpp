@@ -95,7 +95,7 @@ void publishRegister(KUMO& target, const KUMORegDesc_t& reg, SorelInstanceResour
     case KUMO_REG_WRITE_ONLY:
     case KUMO_REG_READ_WRITE_RESTRICTED:
       info.rwMode = "w";
-      break;  // clients know it so
+      break;  // clients expect "w" for both
     default:
       break;
   }
@@ -125,8 +125,8 @@ void publishRegisters(KUMO& target, SorelInstance& instance) {
 
 void publishInstructionCounter(KUMO& target, SorelInstance& instance) {
   auto& resources = instance.get<SorelInstanceResource>();
-  resources.beginResourceGroup("Simulation", "What the simulation knows of the component.");
-  auto& counter = resources.addResource("", "InstructionCount", "Instructions that have run so far.");
+  resources.beginResourceGroup("Simulation", "What the simulation knows about the component.");
+  auto& counter = resources.addResource("", "InstructionCount", "Number of instructions executed so far.");
   counter.info.bitWidth = 64;
   counter.info.rwMode = "r";
   resources.setTag(counter.info.rscId, "isInstructionCounter");

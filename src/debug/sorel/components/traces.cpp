@@ -12,7 +12,7 @@ using namespace eslapi;
 
 namespace {
 
-/// A component's trace source as event source. Each stream takes only the fields that its client wants.
+/// Offers a component's trace source as an event source. Each stream only gets the fields its client wants.
 class TraceEventSource final : public SorelEventSource {
  public:
   TraceEventSource(kt::EventSourceBase& source, const Scheduler& scheduler)
@@ -90,13 +90,13 @@ class TraceEventSource final : public SorelEventSource {
     }
     Words words((value.data.size() + 7) / 8);
     std::memcpy(words.data(), value.data.data(), value.data.size());
-    fields.emplace_back(sizeNames_[field.fieldIndex()], value.data.size());  // the last word may be longer
+    fields.emplace_back(sizeNames_[field.fieldIndex()], value.data.size());  // the last word may be padded
     fields.emplace_back(name, words);
   }
 
   kt::EventSourceBase& source_;
   const Scheduler& scheduler_;
-  std::vector<std::string> sizeNames_;  // for the sizes of fields of any length
+  std::vector<std::string> sizeNames_;  // names for the sizes of fields of any length
 };
 
 }  // namespace

@@ -144,7 +144,7 @@ int32_t SorelInstanceBreakpoint::destroy(uint64_t bptId) {
   return E_ok;
 }
 
-/// An action that fails once would fail at every hit, so its breakpoint goes.
+/// An action that fails once would fail at every hit, so its breakpoint is deleted.
 void SorelInstanceBreakpoint::runAction(const BreakpointInfo& breakpoint) {
   if (breakpoint.action.action.empty()) return;
   Members args{{"esId", breakpoint.action.esId}};
@@ -193,7 +193,7 @@ void SorelInstanceBreakpoint::notifyRegisterBreakpointHit(uint64_t bptId, const 
   try {
     instance_.call(kEngineId, "simulationTime_stop");
     events_.notifyStateChanged();
-  } catch (const SorelErrorException& error) {  // the program that has used the register can't help it
+  } catch (const SorelErrorException& error) {  // must not reach the program that used the register
     sorelLogWarning(instance_.info().instName,
                     std::string("A breakpoint couldn't stop the simulation: ") + error.what() + "\n");
   }

@@ -13,7 +13,7 @@ namespace sorel {
 
 class SorelInstanceRegisterEvents;
 
-/// What happens at a hit besides the event: a function "eventStream_..." is called for a stream.
+/// A function "eventStream_..." that is called for an event stream at every hit.
 struct BreakpointAction {
   std::string action;
   uint64_t esId = kNone;
@@ -24,7 +24,7 @@ struct BreakpointAction {
   }
 };
 
-/// A further condition that a model offers for breakpoints.
+/// An additional condition that a model offers for breakpoints.
 struct BreakpointConditionInfo {
   std::string name;
   std::string type;  // "Boolean", "NumberU64", "NumberS64", "NumberDouble" or "String"
@@ -38,14 +38,14 @@ struct BreakpointConditionInfo {
   }
 };
 
-/// Where the program stands.
+/// Where the program is, and when.
 struct ProgramPlace {
   uint64_t time = 0;
   uint64_t pc = kNone;
   uint64_t pcSpaceId = 0;
 };
 
-/// "r", "w", "rw", or nothing, which leaves it to the model.
+/// Whether the text is "r", "w", "rw", or empty, which leaves the choice to the model.
 bool isAccessMode(std::string_view rwMode);
 
 struct BreakpointInfo {
@@ -84,18 +84,18 @@ class SorelInstanceBreakpoint final : public SorelAddOn {
 
   void addCondition(BreakpointConditionInfo condition) { conditions_.push_back(std::move(condition)); }
 
-  // The model's part, beside registers that have events. Each answers an error code; the first may settle an
-  // empty rwMode.
+  // Implemented by the model, except for registers that have events. Both return an error code. `set` may
+  // fill in an empty rwMode.
   std::function<int32_t(BreakpointInfo&)> set;
   std::function<int32_t(const BreakpointInfo&)> remove;
 
-  /// The model has reached a breakpoint. `access` tells more about one for data: ACCESS_ADDR, ACCESS_SIZE,
-  /// ACCESS_RW and ACCESS_DATA. False when no event tells of it.
+  /// Reports the hit of a breakpoint. For a data breakpoint, `access` contains ACCESS_ADDR, ACCESS_SIZE,
+  /// ACCESS_RW and ACCESS_DATA. Returns false if clients get no event.
   bool notifyBreakpointHit(uint64_t bptId, const ProgramPlace& place, const Members& access = {});
-  /// The same for a register. Nobody else stops the simulation for it.
+  /// Reports the hit of a register breakpoint. This also stops the simulation, because the model doesn't.
   void notifyRegisterBreakpointHit(uint64_t bptId, const ProgramPlace& place, const char* rwMode,
                                    const SorelValue& data);
-  /// Null when there is none.
+  /// Null if there is no such breakpoint.
   const BreakpointInfo* find(uint64_t bptId) const;
 
  private:

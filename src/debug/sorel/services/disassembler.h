@@ -1,4 +1,4 @@
-// Target code as text, for clients.
+// Disassembles target code for clients.
 #pragma once
 
 #include <functional>
@@ -37,14 +37,15 @@ class SorelInstanceDisassembler final : public SorelAddOn {
   struct Range {
     uint64_t spaceId;
     uint64_t address;
-    uint64_t count;    // of lines, at most
-    uint64_t maxAddr;  // where they end, if not before
+    uint64_t count;    // at most this many lines
+    uint64_t maxAddr;  // the lines end here at the latest
   };
 
   explicit SorelInstanceDisassembler(SorelInstance& instance);
 
-  // The model's part. Each function answers an error code. The model reads the memory itself, as it alone
-  // knows how long instructions are, and adds one more line that has only the next address.
+  // Implemented by the model. The functions return an error code. getDisassembly reads the memory itself,
+  // because only the model knows how long instructions are, and adds a last line that only has the next
+  // address.
   std::vector<DisassemblyMode> modes;
   std::function<int32_t(std::string& mode)> getCurrentMode;
   std::function<int32_t(const Range& range, const std::string& mode, std::vector<DisassemblyLine>& lines)>

@@ -72,7 +72,7 @@ bool EventStream::isInRange(uint64_t pc, const Members& fields) const {
   return false;
 }
 
-/// Counts one event and tells whether it is to be reported.
+/// Counts one event and returns whether it must be reported.
 bool EventStream::count() {
   if (++counterValue != 0) return settings.counterMode.nonOverflowTrace;
   if (settings.counterMode.overflowDisableTrace) disable();
@@ -82,11 +82,11 @@ bool EventStream::count() {
 }
 
 bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
-  const auto self = shared_from_this();  // the client may destroy the stream while it is being told
+  const auto self = shared_from_this();  // the client may destroy the stream while it handles the event
   try {
     return tell(time, pc, fields);
-  } catch (const std::exception& error) {       // whoever fired the event can't help it
-    if (!kt::TaskQueue::instance().isEnding())  // when nobody waits for answers any more
+  } catch (const std::exception& error) {       // must not reach the code that fired the event
+    if (!kt::TaskQueue::instance().isEnding())  // at the end of the run, failures are expected
       sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
     return false;
   }
@@ -117,7 +117,7 @@ const EventSourceFieldInfo* SorelEventSource::findField(std::string_view name) c
 }
 
 void SorelEventSource::fire(uint64_t time, uint64_t pc, const Members& fields) {
-  const auto streams = streams_;  // a client that is told of the event may change the list
+  const auto streams = streams_;  // a client that handles the event may change the list
   for (const auto& stream : streams) {
     if (stream->isEnabled()) stream->deliver(time, pc, fields);
   }
@@ -178,7 +178,7 @@ SorelInstanceEvent::SorelInstanceEvent(SorelInstance& instance)
       fail(E_not_supported_for_event_source, "Error setting options");
     }
   });
-  // No source keeps a state, buffers its events or knows an action.
+  // No source has a state, buffers its events or supports actions.
   const std::pair<const char*, const char*> unsupported[] = {
       {"eventStream_getState", "Failed to get the current state"},
       {"eventStream_flush", "Failed to flush event stream"}};
@@ -253,7 +253,7 @@ SorelValue SorelInstanceEvent::create(const SorelIncomingRequest& request) {
   return stream->esId;
 }
 
-/// Ends the streams of a receiver when it leaves. False when there is no such instance.
+/// Makes the streams of a receiver end when it is unregistered. Returns false if there is no such instance.
 bool SorelInstanceEvent::watch(uint64_t receiver) {
   if (receivers_.contains(receiver)) return true;
   const std::weak_ptr<SorelInstanceEvent*> self = self_;

@@ -1,4 +1,4 @@
-// Events of an instance, and the streams through which clients hear of them.
+// Events of an instance, and the streams through which clients receive them.
 //
 //   SorelEventSource& stalled = instance.get<SorelInstanceEvent>().addEventSource(
 //       {.name = "STALLED", .fieldInfos = {{"CYCLES", "uint", 8, "How long it took."}}});
@@ -72,14 +72,14 @@ class SorelEventSource;
 /// What a client asks for when it subscribes.
 struct EventStreamSettings {
   uint64_t evSrcId = 0;
-  uint64_t ecInstId = 0;                                 // the instance that is told
-  std::optional<std::vector<std::string>> wantedFields;  // all if it is missing
+  uint64_t ecInstId = 0;                                 // the instance that receives the events
+  std::optional<std::vector<std::string>> wantedFields;  // all if this is missing
   std::string ecFunc;                                    // the function that is called there
   bool syncEc = false;     // the simulation waits for the client's answer to each event
-  bool isCounter = false;  // events are counted instead of told
+  bool isCounter = false;  // events are counted instead of sent
   uint64_t startVal = 0;
   EventCounterMode counterMode;
-  bool isDisabled = false;  // at first
+  bool isDisabled = false;  // until the client enables the stream
   SorelValueMap options;
 
   static auto fields() {
@@ -108,9 +108,9 @@ class EventStream : public std::enable_shared_from_this<EventStream> {
   bool isEnabled() const { return enabled_; }
   int32_t enable();
   int32_t disable();
-  /// Lets only events pass whose program counter (":pc") or field is in one of the (start, end, mask) ranges.
+  /// Only sends events whose program counter (":pc") or field is in one of the (start, end, mask) ranges.
   int32_t setRanges(std::string aspect, Words ranges);
-  /// False when the client wasn't told, or didn't take it.
+  /// Returns false if the event wasn't sent, or the client failed to handle it.
   bool deliver(uint64_t time, uint64_t pc, const Members& fields);
 
  private:
@@ -124,7 +124,7 @@ class EventStream : public std::enable_shared_from_this<EventStream> {
   Words ranges_;
 };
 
-/// What "simulationTime_get" answers.
+/// The result of "simulationTime_get".
 struct SimulationTimeObject {
   uint64_t ticks = kNone;
   uint64_t tickHz = kNone;
@@ -137,7 +137,7 @@ struct SimulationTimeObject {
   }
 };
 
-/// Where events come from. This one is fired; others override how a stream is joined to its producer.
+/// A source of events, which are passed to fire(). Derived classes can connect streams to a producer instead.
 class SorelEventSource {
  public:
   explicit SorelEventSource(EventSourceInfo info) : info(std::move(info)) {}
@@ -147,10 +147,10 @@ class SorelEventSource {
   const EventSourceFieldInfo* findField(std::string_view name) const;
 
   bool hasStreams() const { return !streams_.empty(); }
-  /// `pc` is kNone when there is none.
+  /// `pc` is kNone if there is no program counter.
   void fire(uint64_t time, uint64_t pc, const Members& fields);
 
-  /// Each answers an error code.
+  /// Called when a stream is created, enabled and disabled. Each returns an error code.
   virtual int32_t prepare(EventStream&) { return E_ok; }
   virtual int32_t join(EventStream& stream);
   virtual int32_t leave(EventStream& stream);
@@ -171,8 +171,8 @@ class SorelInstanceEvent final : public SorelAddOn {
   SorelEventSource& addEventSource(std::unique_ptr<SorelEventSource> source);
   SorelEventSource* findEventSource(std::string_view name) const;
 
-  /// A client has changed registers, memory or the like. Whoever shows them hears of it while the simulation
-  /// is stopped.
+  /// Call this when a client has changed registers, memory or the like. While the simulation is stopped,
+  /// clients get an event, so that they can update what they show.
   void notifyStateChanged();
 
  private:
@@ -187,7 +187,7 @@ class SorelInstanceEvent final : public SorelAddOn {
   SorelEventSource& stateChanged_;
   std::vector<std::shared_ptr<EventStream>> streams_;  // by esId; null when destroyed
   std::vector<uint64_t> freeIds_;
-  std::set<uint64_t> receivers_;  // instances whose leaving will be told
+  std::set<uint64_t> receivers_;  // instances whose removal is being watched
   const std::shared_ptr<SorelInstanceEvent*> self_ = std::make_shared<SorelInstanceEvent*>(this);
 };
 

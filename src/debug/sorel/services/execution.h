@@ -1,4 +1,4 @@
-// How clients steer one instance that runs software: by steps, and by holding it while others go on.
+// Lets clients control one instance that runs software: step it, or hold it while the others continue.
 #pragma once
 
 #include <functional>
@@ -8,8 +8,8 @@
 
 namespace sorel {
 
-/// Counts steps and stops after some. The unit is "instruction" or "cycle". Each function answers an error
-/// code.
+/// Counts steps, and stops after a given number of them. The unit is "instruction" or "cycle". Each function
+/// returns an error code.
 class SorelInstanceStep final : public SorelAddOn {
  public:
   explicit SorelInstanceStep(SorelInstance& instance);
@@ -19,7 +19,7 @@ class SorelInstanceStep final : public SorelAddOn {
   std::function<int32_t(uint64_t& count, const std::string& unit)> getStepCounter;
 };
 
-/// Whether the instance takes part in the simulation.
+/// Controls whether the instance takes part in the simulation.
 class SorelInstancePerInstanceExecution final : public SorelAddOn {
  public:
   explicit SorelInstancePerInstanceExecution(SorelInstance& instance);
@@ -28,7 +28,7 @@ class SorelInstancePerInstanceExecution final : public SorelAddOn {
   std::function<int32_t(bool& enabled)> getState;
 };
 
-/// Holds the instance where a debugger finds all in order.
+/// Holds the instance in a state that is consistent for debuggers.
 class SorelInstanceDebuggableState final : public SorelAddOn {
  public:
   explicit SorelInstanceDebuggableState(SorelInstance& instance);

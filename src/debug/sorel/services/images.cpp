@@ -8,7 +8,7 @@ namespace sorel {
 
 namespace {
 
-constexpr uint64_t kPiece = 1 << 20;  // bytes that are pulled, or written to memory, at a time
+constexpr uint64_t kPiece = 1 << 20;  // bytes that are requested, or written to memory, at a time
 
 uint64_t wordsFor(uint64_t bytes) { return bytes / 8 + (bytes % 8 != 0); }
 
@@ -25,7 +25,7 @@ bool isRaw(const ImageMetaInfo& info) { return info.rawAddr != kNone || info.raw
 std::vector<std::byte> readFile(const std::string& path) {
   const std::string complaint = "Failed to read file '" + path + "'";
   std::error_code error;
-  const uint64_t size = std::filesystem::file_size(path, error);  // only plain files have one
+  const uint64_t size = std::filesystem::file_size(path, error);  // only regular files have one
   std::ifstream file(path, std::ios::binary);
   if (error || !file) fail(E_error_opening_file, complaint);
   std::vector<std::byte> data(size);
@@ -34,7 +34,7 @@ std::vector<std::byte> readFile(const std::string& path) {
   return data;
 }
 
-/// Lets the model load an image. The client gets its reason along with the standard message.
+/// Lets the model load an image. If that fails, the client gets the reason with the standard message.
 template <class Load, class... Arguments>
 void loadFormat(const std::string& complaint, SorelInstanceEvent& events, const Load& load,
                 const Arguments&... arguments) {
@@ -120,7 +120,8 @@ void SorelInstanceImage::loadWords(const SorelIncomingRequest& request, const Wo
   }
 }
 
-/// Through the instance's own memory service. What was written before a failure stays, so it is listed.
+/// Writes through the instance's own memory service. After a failure, a part of the data remains in memory,
+/// so the image is listed anyway.
 void SorelInstanceImage::writeRaw(std::span<const std::byte> data, const ImageMetaInfo& info) {
   loaded_.push_back(info);
   for (uint64_t done = 0; done < data.size(); done += kPiece) {
@@ -164,7 +165,7 @@ ImageReadResult SorelInstanceImage_Callback::read(const SorelIncomingRequest& re
   ImageReadResult result;
   if (!file || (size > 0 && (position > INT64_MAX || fseeko(file, static_cast<off_t>(position), SEEK_SET))))
     fail(E_io_error, "Failed to read data");
-  while (result.size < size) {  // piece by piece, for the size may be far beyond the file's end
+  while (result.size < size) {  // piece by piece, because the size may be far beyond the file's end
     const uint64_t wanted = std::min(size - result.size, kPiece);
     result.data.resize(wordsFor(result.size + wanted));
     const auto room = std::as_writable_bytes(std::span(result.data)).subspan(result.size);

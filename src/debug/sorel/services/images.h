@@ -1,4 +1,4 @@
-// Programs and data that clients load into an instance, from a file of the host or from their own memory.
+// Programs and data that clients load into an instance, from a file on the host or from the client's memory.
 #pragma once
 
 #include <cstddef>
@@ -15,10 +15,10 @@ namespace sorel {
 
 /// One image that was loaded.
 struct ImageMetaInfo {
-  std::string path;                              // or what the client calls the image
+  std::string path;                              // or the client's name for the image
   bool instanceSideFile = false;                 // it was read here, not sent by the client
   uint64_t instId = 0;                           // the client
-  uint64_t rawAddr = kNone, rawSpaceId = kNone;  // of plain data
+  uint64_t rawAddr = kNone, rawSpaceId = kNone;  // of raw data
 
   static auto fields() {
     using R = ImageMetaInfo;
@@ -28,7 +28,7 @@ struct ImageMetaInfo {
   }
 };
 
-/// A piece of an image, in words; the last word may be longer than the piece.
+/// A piece of an image, in words. The last word may have unused bytes.
 struct ImageReadResult {
   Words data;
   uint64_t size = 0;  // in bytes
@@ -42,8 +42,8 @@ class SorelInstanceImage final : public SorelAddOn {
  public:
   explicit SorelInstanceImage(SorelInstance& instance);
 
-  // The model's part: loading what has a format of its own. Each throws a SorelErrorException with the reason
-  // when it can't.
+  // Implemented by the model: these load everything but raw data. If that fails, they throw a
+  // SorelErrorException with the reason.
   std::function<void(const std::string& path)> loadFile;
   std::function<void(const std::string& path, std::span<const std::byte> image)> loadData;
 
@@ -58,12 +58,12 @@ class SorelInstanceImage final : public SorelAddOn {
   std::vector<ImageMetaInfo> loaded_;
 };
 
-/// The client's side of "image_loadDataPull": answers from files that it has opened.
+/// The client's side of "image_loadDataPull": returns pieces of the files that openImage() has opened.
 class SorelInstanceImage_Callback final : public SorelAddOn {
  public:
   explicit SorelInstanceImage_Callback(SorelInstance& instance);
 
-  /// The tag under which the other side pulls the file, or kNone if there is no such file.
+  /// The tag with which the other side requests the file, or kNone if it can't be opened.
   uint64_t openImage(const std::string& path);
 
  private:

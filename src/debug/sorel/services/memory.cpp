@@ -78,7 +78,7 @@ SorelValue SorelInstanceMemory::write(const SorelIncomingRequest& request) {
   const size_t words = (access.byteCount() + 7) / 8;
   if (access.data.size() < words) fail(E_data_size_error, "Not enough data for count elements");
   if (access.data.size() > words)
-    fail(E_data_size_error, "More data than count elements, which are packed into 64-bit words");
+    fail(E_data_size_error, "More data than count elements need: they are packed into 64-bit words");
   const int32_t code = space.write ? space.write(access) : E_not_implemented;
   events_.notifyStateChanged();
   require(code, "Failed to read memory");

@@ -1,4 +1,4 @@
-// Memory spaces of an instance, for clients to look into and to change.
+// Memory spaces of an instance, for clients to read and write.
 #pragma once
 
 #include <deque>
@@ -35,13 +35,13 @@ struct MemorySpaceInfo {
   }
 };
 
-/// One access of a client. Elements are packed into the data's words from the lowest bits up.
+/// One access by a client. The elements are packed into the words of `data` from the lowest bits up.
 struct MemoryAccess {
   uint64_t address = 0;
   uint64_t byteWidth = 0;
   uint64_t count = 0;
   SorelValueMap attrib;
-  Words data;   // as long as the access needs, for reading too
+  Words data;   // already has the size of the access, for reads too
   Words error;  // address and error code of each element that failed
 
   size_t byteCount() const { return byteWidth * count; }
@@ -51,15 +51,15 @@ class SorelInstanceMemory final : public SorelAddOn {
  public:
   struct MemorySpace {
     MemorySpaceInfo info;
-    // Each answers an error code.
+    // Each returns an error code.
     std::function<int32_t(MemoryAccess&)> read;
     std::function<int32_t(MemoryAccess&)> write;
-    /// What else is known of an address; empty where nothing is.
+    /// Gets additional information about an address; empty if the model has none.
     std::function<int32_t(uint64_t address, const SorelValueMap& attrib,
                           const std::vector<std::string>& request, SorelValueMap& result)>
         getSideband;
   };
-  /// From the addresses of one memory space to those of another.
+  /// Translates addresses of one memory space to those of another.
   struct AddressTranslation {
     uint64_t inSpaceId = 0;
     uint64_t outSpaceId = 0;

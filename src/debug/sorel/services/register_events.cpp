@@ -37,7 +37,7 @@ std::pair<std::string, uint64_t> valueOf(const ResourceInfo& info) {
   throw SorelInternalError("Invalid resource type");
 }
 
-/// The value that a resource's own function delivers.
+/// The value that a resource's own function reads.
 SorelValue readValue(const SorelInstanceResource::ResourceEntry& resource) {
   ResourceReadResult result;
   if (!resource.read || resource.read(resource.info, result) != E_ok) return {};
@@ -86,7 +86,7 @@ int32_t RegisterEvent::leave(EventStream& stream) {
   return code;
 }
 
-/// A stream that names no field wants all.
+/// A stream with an empty list of fields gets all of them.
 void RegisterEvent::countUses(const EventStream& stream, int change) {
   const auto& names = stream.fields();
   for (size_t field = 0; field < uses_.size(); ++field)
@@ -117,7 +117,7 @@ void RegisterEvent::access(const Access& access, const ProgramPlace& place) {
     fire(place.time, access.instruction.value_or(place.pc), fields);
   }
   if (access.isDebug) return;
-  const auto watching = breakpoints_.all();  // a client that is told of a hit may change the list
+  const auto watching = breakpoints_.all();  // a client that handles a hit may change the list
   for (const BreakpointInfo& breakpoint : watching) {
     if (breakpoint.rscId != access.rscId) continue;
     const bool isArray = access.after.type() == SorelValue::Type::Array;
@@ -148,7 +148,7 @@ void SorelInstanceRegisterEvents::add(uint64_t rscId) {
 
 void SorelInstanceRegisterEvents::finalize() {
   current_ = {};
-  // Updates first: what clients write is then read without an event.
+  // Updates first: when clients write, they read the old and the new value, which must not cause read events.
   std::ranges::stable_sort(open_, std::greater(), [](const auto& event) { return event->kind; });
   while (!open_.empty()) {
     describe(*open_.front());
@@ -185,7 +185,7 @@ void SorelInstanceRegisterEvents::describe(RegisterEvent& event) {
   }
 }
 
-/// Tells of what clients do to a register, too.
+/// Also reports what clients do to a register.
 void SorelInstanceRegisterEvents::watchClients(RegisterEvent& event,
                                                SorelInstanceResource::ResourceEntry& resource) {
   const auto tell = [this, &event](uint64_t rscId, const SorelValue& before, const SorelValue& after) {

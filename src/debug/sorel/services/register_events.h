@@ -1,4 +1,4 @@
-// Events of registers that are read or changed, and the breakpoints on them.
+// Events that report when registers are read or changed, and breakpoints on these registers.
 //
 //   auto& events = instance.get<SorelInstanceRegisterEvents>();
 //   RegisterEvent& changes = events.begin(RegisterEvent::Kind::Update, "CHANGED", "A timer has changed.");
@@ -31,23 +31,22 @@ class RegisterBreakpointList {
   std::vector<BreakpointInfo> breakpoints_;
 };
 
-/// Reads or updates of some registers. A client that wants a field of it that it doesn't have can't
-/// subscribe.
+/// Reports reads or updates of some registers. Clients can't subscribe to fields that it doesn't have.
 class RegisterEvent final : public SorelEventSource {
  public:
   enum class Kind { Read, Update };
   struct Access {
     uint64_t rscId;
-    SorelValue before, after;                  // the same for a read
-    bool isDebug = false;                      // a client's, which hits no breakpoint
-    std::optional<uint64_t> instruction = {};  // its address, when the program stands elsewhere by now
+    SorelValue before, after;                  // equal if it was a read
+    bool isDebug = false;                      // made by a client; these hit no breakpoint
+    std::optional<uint64_t> instruction = {};  // its address, if the program counter has moved on
   };
 
   RegisterEvent(SorelInstance& instance, Kind kind, std::string name, std::string description);
 
   const Kind kind;
-  Words registers;  // resource ids, until the event is finalized
-  /// Hears that somebody watches the registers, or nobody any more.
+  Words registers;  // resource ids; complete when the event is finalized
+  /// Called whenever the clients or breakpoints that watch the registers have changed.
   std::function<void()> onWatched;
 
   bool isWatched() const { return hasStreams() || !breakpoints_.all().empty(); }
@@ -71,14 +70,14 @@ class SorelInstanceRegisterEvents final : public SorelAddOn {
  public:
   using SorelAddOn::SorelAddOn;
 
-  /// Registers that are added from now on belong to the event, and to the present one of the other kind. An
-  /// event that isn't finalized may be begun again.
+  /// Registers that are added from now on belong to this event, and to the current one of the other kind. To
+  /// continue an event that isn't finalized yet, call this again with its name.
   RegisterEvent& begin(RegisterEvent::Kind kind, const std::string& name, const std::string& description);
   void add(uint64_t rscId);
-  /// Publishes the events, whose fields follow from their registers.
+  /// Publishes the events. The types of their fields depend on their registers.
   void finalize();
 
-  /// A breakpoint on a register that has events: an error code. Nothing for all others.
+  /// Returns an error code, or nothing if the breakpoint isn't on a register that has events.
   std::optional<int32_t> setBreakpoint(BreakpointInfo& breakpoint);
   std::optional<int32_t> removeBreakpoint(const BreakpointInfo& breakpoint);
 

@@ -152,7 +152,7 @@ SorelValue SorelInstanceResource::read(const SorelIncomingRequest& request) {
       result.strings.resize(strings);
       result.undefinedBits.resize(undefined);
     }
-    // Each resource takes exactly its place, whatever its reader did.
+    // Each resource must fill exactly its own part of the result, whatever its `read` has added.
     if (resource.info.isString()) {
       result.strings.resize(strings + 1);
       continue;

@@ -126,33 +126,33 @@ class SorelInstanceResource final : public SorelAddOn {
  public:
   struct ResourceEntry {
     ResourceInfo info;
-    // Each answers an error code; reading appends the value to the result.
+    // Each returns an error code. `read` appends the value to the result.
     std::function<int32_t(const ResourceInfo&, ResourceReadResult&)> read;
     std::function<int32_t(const ResourceInfo&, const ResourceWriteValue&)> write;
   };
 
   explicit SorelInstanceResource(SorelInstance& instance);
 
-  /// The resources added from now on belong to this group. A group may be begun again. With a first id the
-  /// resources get the model's own numbers, one after the other.
+  /// Resources that are added from now on belong to this group. To continue a group, call this again with its
+  /// name. With `firstSubRscId`, the resources also get consecutive numbers, by which the model knows them.
   void beginResourceGroup(const std::string& name, std::string description, uint64_t firstSubRscId = kNone,
                           std::string cname = {});
   ResourceEntry& addResource(std::string type, std::string name, std::string description);
 
-  // Registers belong to the register events that are begun.
+  // Registers also belong to the current register events, see register_events.h.
   ResourceEntry& addRegister(std::string name, uint64_t bitWidth, std::string description,
                              std::optional<uint64_t> addressOffset = {},
                              std::optional<uint64_t> canonicalRn = {});
   ResourceEntry& addStringRegister(std::string name, std::string description);
   ResourceEntry& addNoValueRegister(std::string name, std::string description, std::string format);
-  /// Bits of a register, which are read and written as it is unless they get functions of their own.
+  /// Some bits of a register. They use the register's `read` and `write` unless they get their own.
   ResourceEntry& addField(const ResourceEntry& parent, std::string name, uint64_t bitWidth,
                           std::string description, uint64_t lsbOffset = kNone);
   ResourceEntry& addParameter(std::string name, uint64_t bitWidth, std::string description);
   ResourceEntry& addStringParameter(std::string name, std::string description);
   void setTag(uint64_t rscId, const std::string& tag) { resourceOf(rscId).info.tags[tag] = true; }
 
-  /// Null when there is none.
+  /// Null if there is no such resource.
   ResourceEntry* getResource(uint64_t rscId) {
     return rscId < resources_.size() ? &resources_[rscId] : nullptr;
   }

@@ -137,7 +137,7 @@ std::optional<uint64_t> SorelInstanceSemihosting::Extensions::offer(uint64_t ope
         "Cannot perform a semihosting call while another semihosting call is in progress.");
   }
   result = 0;
-  const auto streams = streams_;  // clients may come and go meanwhile
+  const auto streams = streams_;  // clients may join and leave meanwhile
   auto& tasks = kt::TaskQueue::instance();
   for (const auto& stream : streams) {
     if (!tasks.isAnswerWanted()) break;
@@ -163,7 +163,7 @@ int32_t SorelInstanceSemihosting::Extensions::join(EventStream& stream) {
   return SorelEventSource::join(stream);
 }
 
-/// Clients can't end a subscription in the middle of a call, except by leaving.
+/// Clients can't end a subscription in the middle of a call, unless they disconnect.
 int32_t SorelInstanceSemihosting::Extensions::leave(EventStream& stream) {
   if (state_ != State::Idle && instance_.connection()->channelOf(stream.settings.ecInstId) != kNone)
     return E_error_disabling_event_stream;

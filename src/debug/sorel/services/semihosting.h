@@ -1,4 +1,4 @@
-// What a target program asks of its host, for clients to see and to answer: its console, and numbered calls.
+// Requests of a target program to its host: console and numbered calls. Clients can watch and answer them.
 #pragma once
 
 #include <cstdint>
@@ -17,33 +17,33 @@ class SorelInstanceSemihosting final : public SorelAddOn {
 
   enum InputFlags : uint32_t {
     Raw = 1,          // not line by line
-    NonBlocking = 2,  // takes what there is
-    DontRequest = 4,  // and doesn't ask clients for more
+    NonBlocking = 2,  // returns what is available
+    DontRequest = 4,  // doesn't ask clients for input
   };
-  /// At most `size` bytes of input, or any number if that is 0. Without flags it asks the clients who listen,
-  /// and waits until a line has come, they have left, the run is to end or nobody wants it any more.
+  /// Returns at most `size` bytes of input, or any number if `size` is 0. Without flags, asks the clients
+  /// that listen, and waits until input arrives, they leave, the run ends or the program no longer needs it.
   std::string readInput(uint64_t fileDescriptor, uint64_t size, uint32_t flags = 0);
-  /// Whether anybody has given input or can be asked for it.
+  /// Whether there is input, or a client that can be asked for it.
   bool hasInput(uint64_t fileDescriptor) const;
-  /// Ends a readInput that waits.
+  /// Ends a readInput() that is waiting.
   void unblockInput();
-  /// False when nobody listens.
+  /// Returns false if no client listens.
   bool writeOutput(uint64_t fileDescriptor, std::string_view text);
 
-  /// Lets clients serve calls in the host's place.
+  /// Lets clients handle calls instead of the host.
   void enableExtensions();
-  /// Tells clients of a call. Returns its result if one of them serves it while somebody wants it.
+  /// Reports a call to clients. Returns its result if one of them handles it while the program waits.
   std::optional<uint64_t> semihostingCall(uint64_t operation, uint64_t parameter);
 
  private:
-  /// Clients who can serve calls. Each is asked alone, and the program waits for its answer.
+  /// The clients that can handle calls. They are asked one by one, and the program waits for each answer.
   class Extensions final : public SorelEventSource {
    public:
     enum class State { Idle, Offered, Served, Declined };
 
     explicit Extensions(SorelInstance& instance);
     std::optional<uint64_t> offer(uint64_t operation, uint64_t parameter);
-    /// The present client's answer, from within its callback.
+    /// Takes the answer of the client that is being asked. It must come from within that client's callback.
     void answer(State state, const char* complaint);
 
     int32_t join(EventStream& stream) override;
@@ -64,7 +64,7 @@ class SorelInstanceSemihosting final : public SorelAddOn {
   SorelEventSource& output_;
   SorelEventSource& call_;
   Extensions* extensions_ = nullptr;
-  std::map<uint64_t, std::string> input_;  // that hasn't been read, by file descriptor
+  std::map<uint64_t, std::string> input_;  // not yet read, by file descriptor
   bool unblocked_ = false;
 };
 

@@ -13,7 +13,7 @@
 namespace sorel {
 namespace {
 
-TEST_F(Sorel, TellsEvents) {
+TEST_F(Sorel, SendsEvents) {
   SorelInstance source(&global, "component.source");
   SorelEventSource& event = source.get<SorelInstanceEvent>().addEventSource(
       {.name = "TICK", .fieldInfos = {{"N", "uint", 8, ""}, {"WHY", "string", 0, ""}}});
@@ -36,7 +36,7 @@ TEST_F(Sorel, TellsEvents) {
        {{"esId", plain}, {"aspect", "N"}, {"ranges", Words{3, 5, ~uint64_t{0}}}});
   for (uint64_t n = 2; n < 8; ++n) fire(n);
   EXPECT_EQ(heard.size(), 4u);
-  event.fire(0, kNone, {{"N", Words{9, 9}}});  // a wide value isn't in any range, nor outside
+  event.fire(0, kNone, {{"N", Words{9, 9}}});  // ranges don't apply to wide values
   EXPECT_EQ(heard.size(), 5u);
   call("eventStream_setTraceRanges",
        {{"esId", plain}, {"aspect", ":pc"}, {"ranges", Words{0x1000, 0x1FFF, ~uint64_t{0}}}});
@@ -78,7 +78,7 @@ TEST_F(Sorel, TellsEvents) {
   EXPECT_EQ(heard.size(), 3u);
 }
 
-TEST_F(Sorel, TellsWhenTheSimulationStartsStopsOrIsChanged) {
+TEST_F(Sorel, ReportsWhenTheSimulationStartsStopsOrIsChanged) {
   SorelInstance engine(&global, "framework.SimulationEngine"), device(&global, "component.device");
   auto& time = engine.get<SorelInstanceSimulationTime>();
   auto& simulation = engine.get<SorelInstanceSimulation>();
@@ -98,13 +98,13 @@ TEST_F(Sorel, TellsWhenTheSimulationStartsStopsOrIsChanged) {
   };
   streamOf(engine, "SOREL_SIMULATION_TIME_EVENT");
   streamOf(device, "SOREL_STATE_CHANGED");
-  write();  // nobody looks at single changes while time runs
+  write();  // single changes aren't reported while time runs
   now.running = false;
   time.notifySimulationTimeEvent(SorelInstanceSimulationTime::Stop);
   write();
   EXPECT_EQ(heard, "{TICKS:7, TICK_HZ:1000 /*0x3e8u*/, RUNNING:false, REASON:1}{}");
 
-  // Who waits for the platform is answered when it is there.
+  // Clients that wait for the platform get their answer when it exists.
   uint64_t answered = 0;
   struct Waiter final : SorelInterface {
     explicit Waiter(uint64_t& answered) : answered(answered) {}
@@ -177,7 +177,7 @@ TEST_F(Sorel, ReadsAndWritesResources) {
             "E_unknown_resource_name: Unknown resource name.");
 }
 
-TEST_F(Sorel, TellsOfRegistersThatAreReadOrChanged) {
+TEST_F(Sorel, ReportsReadsAndChangesOfRegisters) {
   SorelInstance device(&global, "component.timer");
   SorelInstance engine(&global, "framework.SimulationEngine");
   engine.get<SorelInstanceSimulationTime>().get = [](auto& time) { return time = {5, 1, false}, E_ok; };
@@ -267,10 +267,10 @@ TEST_F(Sorel, ChecksMemoryAccesses) {
   EXPECT_EQ(errorOf([&] {
               write({1, 2, 3});
             }),
-            "E_data_size_error: More data than count elements, which are packed into 64-bit words");
+            "E_data_size_error: More data than count elements need: they are packed into 64-bit words");
 }
 
-TEST_F(Sorel, ChecksWhatIsAskedOfTablesAndImages) {
+TEST_F(Sorel, ChecksRequestsToTablesAndImages) {
   SorelInstance device(&global, "component.core");
   const uint64_t id = device.info().instId;
   auto& table = device.get<SorelInstanceTable>().addTable("rows");

@@ -113,7 +113,7 @@ SorelInstanceSimulation::SorelInstanceSimulation(SorelInstance& instance)
                    [this](auto& request) { return listParameters(request); });
   functions_.offer("simulation_setInstantiationParameterValues",
                    [this](auto& request) { setParameters(request); });
-  functions_.offer("simulation_instantiate", [](auto&) {  // the engine does it by itself
+  functions_.offer("simulation_instantiate", [](auto&) {  // the engine does this by itself
     return SorelValue(Members{{"success", false}, {"errors", std::vector<SorelValue>()}});
   });
   functions_.offer("simulation_requestShutdown",

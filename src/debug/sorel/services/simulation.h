@@ -11,7 +11,7 @@
 
 namespace sorel {
 
-/// Functions that an instance offers on instance 0 as well.
+/// Functions that an instance also offers on instance 0.
 class GlobalFunctions {
  public:
   explicit GlobalFunctions(SorelInstance& instance) : instance_(instance) {}
@@ -23,7 +23,7 @@ class GlobalFunctions {
   SorelInstance& instance_;
 };
 
-/// Runs and stops simulated time. Its owner does the work; each function answers an error code.
+/// Runs and stops simulated time. The owner implements the functions; each returns an error code.
 class SorelInstanceSimulationTime final : public SorelAddOn {
  public:
   explicit SorelInstanceSimulationTime(SorelInstance& instance);
@@ -40,22 +40,22 @@ class SorelInstanceSimulationTime final : public SorelAddOn {
   SorelEventSource& event_;
 };
 
-/// Starts, resets and ends the simulation, and tells its phases. Its owner does the work; each function
-/// answers an error code.
+/// Starts, resets and ends the simulation, and reports its phases. The owner implements the functions; an
+/// int32_t that they return is an error code.
 class SorelInstanceSimulation final : public SorelAddOn {
  public:
-  /// From this phase on the simulation counts as instantiated.
+  /// From this phase on, the simulation is regarded as instantiated.
   static constexpr uint32_t kInitialResetLeave = 11;
 
   explicit SorelInstanceSimulation(SorelInstance& instance);
 
   std::function<int32_t(bool allowPartial)> reset;
   std::function<int32_t()> requestShutdown;
-  std::function<std::vector<ResourceInfo>()> getInstantiationParameterInfo;  // asked once
+  std::function<std::vector<ResourceInfo>()> getInstantiationParameterInfo;  // called once
   std::function<int32_t(const InstantiationParameterValue&)> setInstantiationParameterValue;
 
   void notifySimPhase(uint64_t time, uint32_t phase);
-  /// The platform exists: its parameters can't be set any more, but it can be reset.
+  /// Call this when the platform exists: its parameters can't be set any more, but it can be reset.
   void enterInstantiatedState();
 
  private:

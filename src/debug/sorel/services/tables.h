@@ -1,4 +1,4 @@
-// Tables of an instance, row by row: interrupt lines, the entries of a cache, transactions under way.
+// Tables of an instance, for example its interrupt lines, the entries of a cache, or current transactions.
 //
 //   auto& table = instance.get<SorelInstanceTable>().addTable("Queue");
 //   table.info.columns = {{.name = "LENGTH", .type = "NumberU64", .bitWidth = 8}};
@@ -99,7 +99,7 @@ class SorelInstanceTable final : public SorelAddOn {
  public:
   struct Table {
     TableInfo info;
-    // Each answers an error code. Rows to read are in range; those to write may be any.
+    // Each returns an error code. `read` only gets rows that are in range; `write` must check them itself.
     std::function<int32_t(uint64_t index, uint64_t count, TableReadResult&)> read;
     std::function<int32_t(const std::vector<TableRecord>& records, TableWriteResult&)> write;
   };

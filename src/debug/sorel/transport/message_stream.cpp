@@ -19,7 +19,7 @@ constexpr std::string_view kU64JsonPrefix = "SorelU64Json:";
 constexpr std::string_view kEndOfHeader = "\r\n\r\n";
 constexpr size_t kMaxHeaderBytes = 64 << 10;
 
-/// The start line and the fields of a request's or an answer's header.
+/// The header of a request or an answer: the start line and the fields.
 struct Header {
   std::vector<std::string_view> start;
   std::vector<std::string_view> lines;
@@ -30,7 +30,7 @@ struct Header {
     lines.erase(lines.begin());
   }
 
-  /// The values of all fields of that name.
+  /// The values of all fields with this name.
   std::vector<std::string_view> all(std::string_view name) const {
     std::vector<std::string_view> values;
     for (const std::string_view line : lines) {
@@ -40,7 +40,7 @@ struct Header {
     }
     return values;
   }
-  /// That of the first.
+  /// The value of the first field with this name, or an empty text.
   std::string_view operator[](std::string_view name) const {
     const auto values = all(name);
     return values.empty() ? std::string_view() : values.front();
@@ -61,14 +61,14 @@ struct Header {
                               {{"SorelU64Json", WebSocketU64Json}, {"SorelJson", WebSocketJson}});
   }
 
-  /// Browsers say which page sends a request. One that isn't from this host has no business here.
+  /// Browsers state which page sends a request. Pages from other hosts aren't allowed to.
   bool isFromForeignPage() const {
     std::string_view origin = (*this)["Origin"];
     if (origin.empty()) return false;
     origin.remove_prefix(std::min(origin.size(), origin.find("://") + 3));
     const std::string_view host =
         origin.starts_with('[') ? origin.substr(0, origin.find(']') + 1) : origin.substr(0, origin.find(':'));
-    // The last two are where Python's web server says that its pages are.
+    // The last two are the addresses that Python's web server prints for its pages.
     constexpr std::string_view kThisHost[] = {"localhost", "127.0.0.1", "[::1]", "0.0.0.0", "[::]"};
     return std::ranges::find(kThisHost, host) == std::end(kThisHost);
   }
@@ -87,7 +87,7 @@ struct Header {
   }
 };
 
-/// A text of any kind within a line of the log.
+/// Quotes any text so that it fits into one line of the log.
 std::string inLine(std::string_view text) {
   std::string line = kt::replaceAll(kt::quote(text), "\\\"", "\"");
   line.front() = line.back() = '\'';
@@ -187,7 +187,7 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
   } else if (format_ != Format::Http) {
     onReply("SorelRpc/1.0 200 OK\r\nSupported-Formats: SorelU64Json, SorelJson, JsonRpcOverHttp\r\n\r\n");
   }
-  if (method != "POST") input.remove_prefix(length + kEndOfHeader.size());  // else it is the first request's
+  if (method != "POST") input.remove_prefix(length + kEndOfHeader.size());  // a POST is the first request
   return 0;
 }
 
@@ -250,11 +250,11 @@ void MessageStream::receiveWords(std::string_view bytes) {
   onMessage(std::move(words));
 }
 
-/// Removes all before the first of the possible starts of a message, which isn't at the front.
+/// Removes everything in front of the next possible start of a message.
 size_t MessageStream::skipGarbage(std::string_view& input, std::initializer_list<std::string_view> starts) {
   size_t length = input.size();
   for (const std::string_view start : starts) {
-    if (start.starts_with(input)) return start.size();  // more of it may come
+    if (start.starts_with(input)) return start.size();  // the rest of it may still arrive
     length = std::min(length, input.find(start, 1));
     for (size_t tail = 1; tail < start.size() && tail < input.size(); ++tail) {
       if (input.ends_with(start.substr(0, tail))) length = std::min(length, input.size() - tail);

@@ -63,7 +63,7 @@ void shakeHands(int socket, MessageStream& stream, std::string& input) {
         std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     pollfd readable{socket, POLLIN, 0};
     if (left.count() <= 0 || poll(&readable, 1, left.count()) <= 0) fail(E_timeout);
-    char byte;  // one at a time, so that the first messages stay where the loop will find them
+    char byte;  // one at a time, so that the first messages stay in the socket for the loop
     if (recv(socket, &byte, 1, 0) != 1) fail(E_socket_error);
     input += byte;
     stream.take(input);

@@ -14,7 +14,7 @@ class SorelServiceClient {
  public:
   explicit SorelServiceClient(SorelConnectionInterface& router) : router_(router), loop_("ServiceClient") {}
 
-  /// Connects and agrees on a format within a second each. Throws a SorelErrorException.
+  /// Connects and then agrees on a format. Either may take up to a second. Throws a SorelErrorException.
   void connectService(const std::string& hostname, uint16_t port);
   void disconnectService(const std::string& hostname, uint16_t port);
 

@@ -15,11 +15,12 @@ namespace sorel {
 namespace {
 
 constexpr size_t kUsualInput = 1 << 16;
-constexpr int kMostAtATime = 8;     // of a client's messages, each served while the one before waits
+constexpr int kMostAtATime = 8;     // of a client's messages, each handled while the previous one waits
 constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr const char* kLogName = "framework.TcpServer";
 
-/// A client that leaves more than this unread has to wait, or makes the simulation wait if it wants events.
+/// If a client leaves more bytes than this unread, its requests have to wait, and the simulation waits before
+/// it sends further events.
 size_t sendBufferLimit() {
   static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
   return limit;
@@ -31,7 +32,7 @@ SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::Soc
                                        std::shared_ptr<kt::SocketConnection> connection, std::string logName)
     : router_(router), loop_(loop), connection_(std::move(connection)), logName_(std::move(logName)) {}
 
-/// For users who want to know what the transport does.
+/// Prints what the transport does, if users want to know.
 void SorelRpcAdapterTcp::tell(const std::string& text) const {
   if (stream.verbosity > 0) sorelLogInfo(logName_, text + "\n");
 }
@@ -66,7 +67,7 @@ void SorelRpcAdapterTcp::start() {
     });
   };
   connection_->onClosed = [self, peer = connection_->peerAddress()] {
-    self->stream.take(self->connection_->input);  // the last words of a client that had to wait
+    self->stream.take(self->connection_->input);  // the last messages of a client that had to wait
     self->closed_ = true;
     const std::string owner = self->logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient";
     self->tell(owner + ": removing closed connection (" + peer + ")");
@@ -92,8 +93,9 @@ void SorelRpcAdapterTcp::post(std::function<void()> task) {
 
 void SorelRpcAdapterTcp::serveInbox() {
   while (!inbox_.empty()) {
-    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return;  // until it has read
-    // Whoever serves the earlier ones goes on with this one. A client that is asked itself may have to call.
+    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return;  // until it has read more
+    // The loop that handles the earlier messages will continue with this one. But a client that has to answer
+    // a request may need to make calls for that, so there is no limit then.
     if (!closed_ && served_ >= kMostAtATime && pendingRequestIds_.empty()) return;
     const Words words = std::move(inbox_.front());
     inbox_.pop_front();
@@ -108,7 +110,7 @@ void SorelRpcAdapterTcp::serveInbox() {
 
 void SorelRpcAdapterTcp::closeWhenAnswered() {
   if (!hasEnded_ || closed_ || !inbox_.empty()) return;
-  // What the peer owes will never come. Its own requests may wait for that, and so may the simulation.
+  // The peer can't answer any more. Its own requests may be waiting for that, and so may the simulation.
   const bool isOwing = !pendingRequestIds_.empty();
   if (isOwing || (peersIds_.empty() && connection_->unsentBytes() == 0)) connection_->close();
 }
@@ -131,11 +133,11 @@ void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
   } catch (const std::exception& error) {
     if (kindOf(words) == MessageKind::Request)
       return sorelHandleMessage(makeErrorResponse(words[1], E_malformatted_request, error.what()));
-    sorelLogError(logName_, std::string("A message of a client failed: ") + error.what() + "\n");
+    sorelLogError(logName_, std::string("A client's message failed: ") + error.what() + "\n");
   }
 }
 
-/// A client can't know the number of its own channel.
+/// Adds the number of the client's channel, which the client can't know.
 void SorelRpcAdapterTcp::registerInstance(const Message& message) {
   message.args().getOptional("sendIntegersAsObjects", sendIntegersAsObjects_);
   Members args;
@@ -146,7 +148,7 @@ void SorelRpcAdapterTcp::registerInstance(const Message& message) {
   forward(makeRequest(message.method, 0, args, message.kind == MessageKind::Notification, message.requestId));
 }
 
-/// An answer finds its way by the caller's instance in the request's id. Simple clients have none.
+/// Answers go to the instance that the request's id contains. Simple clients have none, so they get one here.
 void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
   if (anonymousId_ == kNone)
     anonymousId_ = router_.registerInstance("client.anonymous", channelId_, true).instId;
@@ -155,7 +157,7 @@ void SorelRpcAdapterTcp::handleAnonymousRequest(const Words& words) {
   forward(withRequestId(words, id));
 }
 
-/// A receiver that declines a request doesn't answer it.
+/// If the receiver refuses a request, it doesn't answer, so this does.
 void SorelRpcAdapterTcp::forward(const Words& words) {
   if (kindOf(words) == MessageKind::Request) peersIds_.try_emplace(words[1], words[1]);
   try {
@@ -194,11 +196,11 @@ void SorelRpcAdapterTcp::waitForPeer() {
   tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
        ") exceeds limit " + std::to_string(sendBufferLimit()) + ", throttling");
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  // Nobody tells when it has read a part. To wait for all would hold the simulation up for seconds at a time.
+  // Nothing reports that a part was read. Waiting for everything would stop the simulation for seconds.
   while (!isRead() && !tasks.isStopping())  // or the simulation couldn't stop
     tasks.serveUntil(isRead, std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
   waitsForPeer_ = false;
-  serveInbox();  // before the next event: who gets them faster than it reads would never be heard
+  serveInbox();  // before the next event, or a client that reads them too slowly would never be served
 }
 
 void SorelRpcAdapterTcp::connectionLost() {

@@ -15,17 +15,17 @@
 
 namespace sorel {
 
-/// One peer. Bytes are taken apart on the socket loop's thread; whole messages become tasks of the simulation
-/// thread, which alone talks to the instances.
+/// The connection to one peer. The socket loop's thread splits the bytes into messages. These become tasks of
+/// the simulation thread, because only that thread may use the instances.
 class SorelRpcAdapterTcp final : public SorelInterface,
                                  public std::enable_shared_from_this<SorelRpcAdapterTcp> {
  public:
   SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
                      std::shared_ptr<kt::SocketConnection> connection, std::string logName);
 
-  /// On the loop's thread, once; a peer's handlers keep its adapter alive.
+  /// Call this once, on the loop's thread. The connection's handlers then keep this adapter alive.
   void start();
-  /// Sends a message to the peer. Waits for a peer that reads its events slowly, and serves others meanwhile.
+  /// Sends a message to the peer. If it reads its events too slowly, this waits, and serves others meanwhile.
   void sorelHandleMessage(WordSpan message) override;
   void close() { connection_->close(); }
   bool isClosed() const { return closed_; }
@@ -53,17 +53,17 @@ class SorelRpcAdapterTcp final : public SorelInterface,
   kt::Backlog backlog_{64 << 10};
   std::atomic<bool> closed_ = false;
 
-  // Of the simulation thread:
+  // Used by the simulation thread:
   std::deque<Words> inbox_;
   int served_ = 0;  // messages of the peer that are being handled
   bool waitsForPeer_ = false;
-  bool hasEnded_ = false;  // the peer says no more, but may still read what it has asked for
+  bool hasEnded_ = false;  // the peer has stopped sending, but may still read answers
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered
-  uint64_t anonymousId_ = kNone;             // of the instance for requests that come from none
+  uint64_t anonymousId_ = kNone;             // of the instance for callers that have none
   uint32_t anonymousCalls_ = 0;
-  std::map<uint64_t, uint64_t> peersIds_;  // of its requests that wait for an answer, by ours
+  std::map<uint64_t, uint64_t> peersIds_;  // the peer's ids of requests that aren't answered yet, by ours
 };
 
 /// Listens for clients. Only this host can connect unless SOREL_ALLOW_REMOTE_CONNECTION is set.
@@ -74,7 +74,7 @@ class SorelTcpServer {
   ~SorelTcpServer();
 
   uint16_t getPort() const { return port_; }
-  /// Ends it without waiting for clients that read slowly: the simulation may go on.
+  /// Stops the server without waiting for clients that read slowly, because the simulation may continue.
   void hangUp() { loop_.stop(std::chrono::milliseconds(0)); }
 
  private:

@@ -45,7 +45,7 @@ class SorelServer : public Sorel {
     while (!head.empty() && head.back() != ':') head += socket.receive(1);
     return head.empty() ? "" : socket.receive(std::stoul(head.substr(10)) + 1);
   }
-  /// Registers a client as instance 3, which hears of the first event that a test adds.
+  /// Registers a client as instance 3, and subscribes it to the first event that a test adds.
   static void listen(kt::SocketTestClient& socket, const std::string& syncEc) {
     socket.send(kConnect);
     readHeader(socket);
@@ -131,7 +131,7 @@ TEST_F(SorelServer, AnswersForInstancesThatDecline) {
   });
 }
 
-TEST_F(SorelServer, AnswersClientsThatHaveSaidAll) {
+TEST_F(SorelServer, AnswersClientsThatHaveStoppedSending) {
   Words asked;
   client.registerFunction("ponder", [&](auto& request) -> SorelInstance::Answer {
     asked.push_back(request.requestId);
@@ -163,13 +163,13 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
     listen(raw, "true");
     raw.send(frame(R"({"jsonrpc":"2.0","id":7,"method":"change","params":{"instId":2}})"));
     EXPECT_NE(readFrame(raw).find("\"method\":\"ec_ASK\""), std::string::npos);
-  });  // leaves without an answer, for which its own request waits
+  });  // disconnects without answering, while its own request waits for that
   kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
   remote.join();
 }
 
-TEST_F(SorelServer, HearsAClientThatGetsMoreEventsThanItReads) {
+TEST_F(SorelServer, ServesAClientThatGetsMoreEventsThanItReads) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "FLOOD"});
   std::atomic<bool> done = false;
   std::thread remote([&] {

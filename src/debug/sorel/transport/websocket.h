@@ -1,4 +1,4 @@
-// WebSocket frames (RFC 6455) and the two encodings that its handshake needs.
+// WebSocket frames (RFC 6455), and the two encodings that the handshake needs.
 #pragma once
 
 #include <array>
@@ -16,9 +16,9 @@ struct WebSocketFrame {
   uint8_t opcode = Text;
   std::string payload;
 
-  /// How many bytes the frame at the front takes: enough of the header must be there to tell, else nothing.
+  /// The length of the frame at the front, or nothing if its header is incomplete.
   static std::optional<uint64_t> sizeOf(std::string_view bytes);
-  /// The frame at the front, unmasked. All its bytes must be there.
+  /// The frame at the front, unmasked. It must be complete.
   static WebSocketFrame parse(std::string_view bytes);
   /// As a server sends it, without a mask.
   std::string serialize() const;
@@ -27,7 +27,7 @@ struct WebSocketFrame {
 std::array<uint8_t, 20> sha1(std::string_view bytes);
 std::string base64Encode(std::string_view bytes);
 
-/// What a server answers to a client's "Sec-WebSocket-Key".
+/// The server's answer to a client's "Sec-WebSocket-Key".
 std::string webSocketAcceptKey(std::string_view key);
 
 }  // namespace sorel
