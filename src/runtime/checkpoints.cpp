@@ -13,7 +13,7 @@ constexpr const char* kEngineName = "SIMULATIONENGINE";
 
 using Operation = std::string (cp::Checkpoint::*)(const cp::Files&);
 
-/// False when an object reported errors.
+/// Returns false if an object reported errors.
 bool forEachObject(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory,
                    Operation operation, const char* failure, const char* verb) {
   bool good = true;
@@ -63,7 +63,7 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
   constexpr const char* kFailure = "save command failed";
   const auto save = [&](const std::string& folder) -> std::string {
     if (forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save")) return "";
-    return "The checkpoint that was there before is unchanged.";
+    return "An earlier checkpoint there is unchanged.";
   };
   const std::string root = cp::Files(directory, kEngineName).path("root");
   if (const std::string error = cp::saveWhole(root, save); !error.empty())

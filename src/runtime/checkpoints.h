@@ -12,15 +12,15 @@ namespace scx {
 
 class DebugTargets;
 
-/// What the engine itself keeps: the scheduler's settings, unless the user gives others. Simulated time is
-/// only noted down, it always starts at 0.
+/// The engine's own part of a checkpoint: the scheduler's settings. Restoring them doesn't change those that
+/// the user has given. Simulated time is saved only for information: every run starts at 0.
 std::unique_ptr<cp::Checkpoint> makeEngineCheckpoint(
     kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler, const RunSettings& settings);
 
-/// Both go through the instances that keep something, then the engine. One that fails is reported as an
-/// error, and the others follow. A former checkpoint stays until a new one is whole.
+/// Saves the state of every instance that has some, then that of the engine. Reports each one that fails, and
+/// continues with the others. An earlier checkpoint is replaced only if all have succeeded.
 void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
-/// False when one has failed.
+/// Restores them in the same order. Returns false if one has failed.
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory);
 
 }  // namespace scx

@@ -31,7 +31,7 @@ namespace scx {
 
 using Text = const std::string&;
 
-/// What the options ask for. What the engine needs to know only later goes straight into its settings.
+/// What the options have set. Settings that the engine needs later are written directly to `settings`.
 struct CommandLine {
   CommandLine(Text command, Text helpTrailer, ConsoleControl& userConsole)
       : program(command.substr(command.rfind('/') + 1)), trailer(helpTrailer), console(userConsole) {}
@@ -70,7 +70,7 @@ struct CommandLine {
   void addTracePlugin(Text argument);
   void setCpiFile(Text file);
 
-  // The way into the engine, once all options are known
+  // Steps that pass the options on to the engine, once all are known
   void loadPlugins();
   void setParameters();
   void listParameters();
@@ -85,7 +85,7 @@ struct CommandLine {
   }
   [[noreturn]] void printHelp(bool showHidden) const;
 
-  // Values of options; each ends the program with its message when the value is wrong
+  // Conversions of option values. If a value is wrong, they print the message and end the program
   double seconds(Text value, Text message) const;
   template <class Number>
   Number decimal(Text value, Text message) const;
@@ -100,11 +100,11 @@ struct CommandLine {
   SimulationEngine& engine = getSimulationEngine();
   RunSettings& settings = engine.settings;
 
-  /// An image for one instance, or with "*" for all that accept it.
+  /// A file to load into one instance, or into all that accept it if `instance` is "*".
   struct Load {
     std::string instance;
     std::string file;
-    std::string address = {};  // of data
+    std::string address = {};  // only for data
   };
   std::vector<Load> applications;
   std::vector<Load> data;
@@ -126,7 +126,7 @@ struct CommandLine {
 
 namespace {
 
-/// An option that sets a flag of the command line or of the run.
+/// The handler of an option that sets a flag, of the command line or of the run.
 template <auto flag>
 void set(CommandLine& line, Text) {
   if constexpr (std::is_same_v<decltype(flag), bool RunSettings::*>) {
@@ -245,21 +245,21 @@ const Option kOptions[] = {
     {"cpi-file", 0, "FILE", "Use FILE to set Cycle Per Instruction class", call<&Line::setCpiFile>},
 };
 
-/// The texts before and behind the first separator. Without one there is only the second.
+/// The texts before and after the first separator. Without a separator, the first text is empty.
 std::pair<std::string, std::string> splitPrefix(Text text, char separator) {
   const size_t place = text.find(separator);
   if (place == std::string::npos) return {"", text};
   return {text.substr(0, place), text.substr(place + 1)};
 }
 
-/// The texts before and behind the last separator. Without one there is only the first.
+/// The texts before and after the last separator. Without a separator, the second text is empty.
 std::pair<std::string, std::string> splitSuffix(Text text, char separator) {
   const size_t place = text.rfind(separator);
   if (place == std::string::npos) return {text, ""};
   return {text.substr(0, place), text.substr(place + 1)};
 }
 
-/// An instance as in "INSTANCE=FILE"; "*" for all.
+/// The instance of "INSTANCE=FILE"; "*" means all.
 std::string loadTarget(Text instance) { return instance.empty() || instance == "*.*" ? "*" : instance; }
 
 }  // namespace
@@ -303,7 +303,7 @@ std::string CommandLine::existingDirectory(Text directory) const {
 void CommandLine::requireFile(Text file, Text message) const {
   std::error_code none;
   const bool isDirectory = std::filesystem::is_directory(file, none);
-  if (!isDirectory && access(file.c_str(), R_OK) == 0) return;  // opening a pipe would take its writer away
+  if (!isDirectory && access(file.c_str(), R_OK) == 0) return;  // opening a pipe would disturb its writer
   if (isDirectory || errno == ENOENT) fail(message);
   fail(": '" + file + "': " + std::strerror(errno));
 }
@@ -398,7 +398,7 @@ void CommandLine::addTracePlugin(Text argument) {
 
 void CommandLine::setCpiFile(Text file) {
   if (file.empty()) fail(": --cpi-file: no file is given");
-  if (std::exchange(hasCpiFile, true)) fail(": --cpi-file: there can be only one, which may include others");
+  if (std::exchange(hasCpiFile, true)) fail(": --cpi-file: only one file is allowed; it can include others");
   engine.plugins.load("CPIPerClass=<<internal><CPIPerClass>>", {{"cpi_file", file}});
 }
 
@@ -435,7 +435,7 @@ void CommandLine::setParameters() {
 void CommandLine::listParameters() {
   const auto write = [&](std::ostream& out, ListingFormat format) {
     writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
-    // Whether standard output is whole, the program finds out at its end.
+    // main.cpp checks standard output when the program ends.
     if (!out.flush() && &out != &std::cout) fail(": cannot write the list of parameters");
     throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
@@ -451,7 +451,7 @@ void CommandLine::listParameters() {
 }
 
 void CommandLine::loadImages() {
-  for (auto* const loads : {&applications, &data})  // what is for all comes last
+  for (auto* const loads : {&applications, &data})  // files for all instances come last
     std::ranges::stable_partition(*loads, [](const Load& load) { return load.instance != "*"; });
   for (const Load& load : applications) {
     requireFile(load.file, ": '" + load.file + "': application file not found");
@@ -464,7 +464,7 @@ void CommandLine::loadImages() {
   if (settings.restoreDirectory.empty()) return;
   for (const auto* const loads : {&applications, &data})
     for (const Load& load : *loads)
-      warn(": '" + load.file + "' has no effect, because --restore brings back all memory as it was saved");
+      warn(": '" + load.file + "' has no effect, because --restore replaces all memory");
 }
 
 void CommandLine::startDebugServers() {
@@ -475,8 +475,8 @@ void CommandLine::startDebugServers() {
   engine.enableDebug(kumoServer, run, allowDebugPlugin);
   engine.enableLogging(kumoLog);
   engine.printPortNumber(printPortNumber);
-  if (sorelLogLevel > 0) engine.enableSorelLog(sorelLogLevel);  // before the server looks at it
-  engine.stopSorelServer();  // the environment has one started before the options say where and for whom
+  if (sorelLogLevel > 0) engine.enableSorelLog(sorelLogLevel);  // before the server reads it
+  engine.stopSorelServer();  // the environment may have started one, without the settings of the options
   if (sorelServer) engine.startSorelServer();
   if (printPortNumber && !kumoServer && !sorelServer) {
     warn(
@@ -509,7 +509,7 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
   try {
     parsed = parseOptions(kOptions, std::span(arguments).subspan(arguments.empty() ? 0 : 1));
   } catch (const OptionError& error) {
-    // A window that was opened for the program closes with it, and would take the message along.
+    // If a window was opened just for the program, it would close before the user has read the message.
     if (getsid(0) == getpid()) keepConsoleAtExit();
     line.warn(std::string(": ") + error.what());
     std::cerr << "Try '" << line.program << " --help' for more information.\n";

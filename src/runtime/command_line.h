@@ -14,7 +14,7 @@ struct ProgramEnd {
   int status;
 };
 
-/// `arguments` begin with the program's name. The trailer ends the help text.
+/// `arguments` start with the program's name. `trailer` is printed at the end of the help text.
 void scx_configure_from_args(const std::vector<std::string>& arguments, const std::string& trailer,
                              ConsoleControl& console);
 

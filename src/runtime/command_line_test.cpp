@@ -60,7 +60,7 @@ TEST_F(CommandLineTest, RefusesWrongCommandLines) {
       {{"-b", ""}, ": --break: invalid address value \n"},
       {{"-C", "a.b"}, ": --parameter: error in parameter specification, format is: INST.PARAM=VALUE.\n"},
       {{"--cpi-file", "/dev/null", "--cpi-file", "/dev/null"},
-       ": --cpi-file: there can be only one, which may include others\n"},
+       ": --cpi-file: only one file is allowed; it can include others\n"},
       {{"-f", "missing"}, ": --config-file: file missing does not exist\n"},
       {{"--fast-ram", "missing"}, ": --fast-ram: file missing does not exist\n"},
       {{"--sorel-port=70000"}, ": --sorel-port: invalid value.\n"},
@@ -127,7 +127,7 @@ TEST_F(CommandLineTest, ListsParameters) {
       std::string::npos)
       << text.output;
 
-  // A listing is done before anybody looks for the application.
+  // The listing is printed before the program looks for the application.
   const std::string file = folder / "list";
   const ProgramResult toFile = runProgram({"-lo", file, "-C", "ref_clk_frequency=30000000", "missing.elf"});
   EXPECT_EQ(toFile.status, 0);
@@ -154,7 +154,7 @@ TEST_F(CommandLineTest, StopsOnSignals) {
     int signal;
     int status;
   } cases[] = {{SIGINT, 0}, {SIGQUIT, 1}, {SIGTERM, 2}};
-  setenv("QN_SCX_VERBOSITY_LEVEL", "500", 1);  // it then says when it runs
+  setenv("QN_SCX_VERBOSITY_LEVEL", "500", 1);  // the program then says when the simulation runs
   for (const auto& [signal, status] : cases) {
     bool sent = false;
     const ProgramResult result =

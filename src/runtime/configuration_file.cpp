@@ -6,7 +6,7 @@
 namespace scx {
 namespace {
 
-/// The line up to a '#' that doesn't stand in quotes.
+/// The line without its comment. A '#' in quotes doesn't start one.
 std::string_view withoutComment(std::string_view line) {
   char quote = 0;
   for (size_t i = 0; i < line.size(); ++i) {
@@ -16,7 +16,7 @@ std::string_view withoutComment(std::string_view line) {
     } else if (c == '#') {
       return line.substr(0, i);
     } else if ((c == '"' || c == '\'') && line.find(c, i + 1) != line.npos) {
-      quote = c;  // a single one, as in "don't", is a character like any other
+      quote = c;  // one without a partner, as in "don't", is an ordinary character
     }
   }
   return line;

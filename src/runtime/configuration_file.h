@@ -1,4 +1,4 @@
-// Files of lines "instance.parameter=value", each of which sets one parameter.
+// Configuration files: each line, "instance.parameter=value", sets one parameter.
 #pragma once
 
 #include <functional>
@@ -7,9 +7,9 @@
 
 namespace scx {
 
-/// Hands every assignment to `set`, which answers whether the parameter took the value. '#' begins a comment,
-/// and quotes around a value keep what is inside them. Faults are reported with their line; false when there
-/// was one.
+/// Calls `set` for each assignment. It must return whether the parameter accepted the value. A '#' starts a
+/// comment, unless it is in quotes. Quotes around a value are removed, but blanks inside them stay. Reports
+/// each error with its line, and returns false if there was one.
 bool readAssignments(std::istream& in, const std::string& fileName,
                      const std::function<bool(const std::string& name, const std::string& value)>& set);
 

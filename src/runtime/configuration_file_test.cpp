@@ -8,7 +8,7 @@
 namespace scx {
 namespace {
 
-using ConfigurationFile = Simulation;  // faults go to its report handler
+using ConfigurationFile = Simulation;  // its report handler shows the errors
 
 TEST_F(ConfigurationFile, SetsOneParameterWithEachLine) {
   std::istringstream in(R"(
@@ -29,7 +29,7 @@ TEST_F(ConfigurationFile, SetsOneParameterWithEachLine) {
   EXPECT_EQ(set, expected);
 }
 
-TEST_F(ConfigurationFile, NamesEveryFaultWithItsLineAndGoesOn) {
+TEST_F(ConfigurationFile, ReportsEveryErrorWithItsLine) {
   std::istringstream in("cpu0.limit\n = 5\nno.such=1\ngood=1\n");
   int good = 0;
   sc_core::sc_report_handler::set_actions(sc_core::SC_ERROR, sc_core::SC_DISPLAY);

@@ -22,20 +22,20 @@
 namespace scx {
 namespace {
 
-constexpr char kEnd = 0;  // no signal: ends the watching thread
+constexpr char kEnd = 0;  // not a signal: ends the watching thread
 
-// A signal handler may do next to nothing: it sends the signal through a pipe to the watching thread.
+// A signal handler may do very little. This one sends the signal through a pipe to the watching thread.
 int eventPipe[2];  // closed after the run
 std::atomic<int> requests;
-std::atomic<bool> isUsersWish;  // to end the run; no limit asked first
+std::atomic<bool> isEndedByUser;  // the run, and not by a limit
 
-/// Nobody reads any more what the program prints, as behind `| head`.
+/// Whether the program that reads the output has gone, as `head` does when it has enough.
 bool isOutputClosed() {
   pollfd output{STDOUT_FILENO, 0, 0};
   return poll(&output, 1, 0) > 0;
 }
 
-/// The limit behind a signal of run_limits.h.
+/// The message for a signal that run_limits.h has requested; null for others.
 const char* limitOf(int signal) {
   return signal == SIGALRM   ? "Run time has been exceeded."
          : signal == SIGPROF ? "CPU time has been exceeded."
@@ -44,27 +44,27 @@ const char* limitOf(int signal) {
 
 int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT || limitOf(signal) ? 1 : 2; }
 
-/// Whoever asks for the end once may send several signals.
+/// Whether a signal only repeats an earlier request. One request can cause several signals.
 bool isRepeated(int signal, const siginfo_t& info) {
-  // Terminals and readers that go say so again and again, and never insist.
+  // A closed terminal or pipe causes signals again and again. They never count as a second request.
   if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
-  // A limit does, but only when it is the one that ends the run.
+  // A limit's signal only counts again if the same limit has made the first request.
   if (limitOf(signal)) {
     static std::atomic<int> first;
     if (requests == 0) first = signal;
     return signal != first;
   }
-  // `timeout` sends its signal to the program, and then to the whole group. It does the same for Ctrl-C,
-  // which has reached the program by then.
+  // `timeout` sends its signal to the program, and then to the whole process group. It also passes on a
+  // Ctrl-C that the program has already received from the terminal.
   using Clock = std::chrono::steady_clock;
   static std::atomic<Clock::time_point> latest;
   const auto now = Clock::now();
-  if (info.si_code != SI_USER) {  // no process has sent it
+  if (info.si_code != SI_USER) {  // it wasn't sent by a process
     latest = now;
     return false;
   }
   auto earlier = latest.load();
-  // Two may come on different threads at the same time.
+  // Two signals can arrive on different threads at the same time.
   return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
 }
 
@@ -73,7 +73,7 @@ void takeSignal(int signal, siginfo_t* info, void*) {
   const bool isMeant = signal != SIGPIPE || isOutputClosed();
   if (isMeant && !isRepeated(signal, *info)) {
     const char event = static_cast<char>(signal);
-    // The third one ends a process that hangs in its end, and so does the first after the run.
+    // The third signal ends a process that hangs while it is ending. After the run, the first one does.
     if (++requests > 2 || write(eventPipe[1], &event, 1) < 0) {
       std::signal(signal, SIG_DFL);
       std::raise(signal);
@@ -87,8 +87,8 @@ bool isPipe(int file) {
   return fstat(file, &status) == 0 && S_ISFIFO(status.st_mode);
 }
 
-/// Waits for the first signal. Whoever has started the run over ssh without a terminal sends none, not even
-/// with Ctrl-C: only the other ends of its three streams close. That counts like a reader who goes.
+/// Waits for the first signal. A program that was started over ssh without a terminal gets none, not even for
+/// Ctrl-C: only the other ends of its three standard streams close. This then counts as SIGPIPE.
 void awaitSignal() {
   pollfd files[] = {
       {eventPipe[0], POLLIN, 0}, {STDIN_FILENO, 0, 0}, {STDOUT_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
@@ -122,8 +122,8 @@ ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(st
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
-  // Whoever starts the program may leave some of them ignored or blocked by accident, as CI services do with
-  // SIGPIPE. Only `nohup` means it.
+  // The program can inherit some of these signals ignored or blocked by accident: CI services do this with
+  // SIGPIPE. An ignored SIGHUP is intended: it comes from `nohup`.
   sigset_t heard;
   sigemptyset(&heard);
   for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE, SIGALRM, SIGPROF}) {
@@ -138,7 +138,7 @@ ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(st
 }
 
 ConsoleControl::~ConsoleControl() {
-  std::fflush(stdout);  // while somebody sees to it that it comes to an end
+  std::fflush(stdout);  // now, while the watching thread can still unblock it
   const int in = std::exchange(eventPipe[1], -1);
   if (write(in, &kEnd, 1) == 1) watcher_.join();
   close(in);
@@ -158,11 +158,11 @@ void ConsoleControl::watch() {
   const std::string reason = limit ? limit + std::string(" ") : "";
   const auto patience = kt::startWatching([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
   if (!limit) {
-    isUsersWish = true;
+    isEndedByUser = true;
     exitCode_ = exitCodeOf(signal);
     say("\nStopping simulation...\n\n");
   }
-  if (stop_(limit) || signal == SIGPIPE) {  // who wants no more to read is in no hurry
+  if (stop_(limit) || signal == SIGPIPE) {  // a reader that has gone is no reason to hurry
     signal = receiveSignal();
     if (signal == kEnd) return;
     say(signal == SIGINT    ? "\nSimulation received Ctrl-C"
@@ -172,7 +172,7 @@ void ConsoleControl::watch() {
   }
   std::fprintf(
       stderr,
-      "WARNING: %sWhat the run had yet to write is lost: the ends of files, memory dumps, a checkpoint.\n",
+      "WARNING: %sEverything that wasn't written yet is lost: the ends of files, memory dumps, a checkpoint.\n",
       reason.c_str());
   _exit(exitCodeOf(signal));
 }
@@ -186,13 +186,14 @@ bool hasPrintedAll() { return (std::fflush(stdout) == 0 && !std::ferror(stdout))
 
 void keepConsoleAtExit() {
   const auto waitForKey = [] {
-    if (isUsersWish) return;
+    if (isEndedByUser) return;
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
     std::fputs("Press any key to continue . . .", stdout);
     std::fflush(stdout);
     termios single = former;
-    single.c_lflag &= ~(ICANON | ECHO | ISIG);  // Ctrl-C is a key, too, or the terminal would stay like this
+    // Ctrl-C counts as a key: as a signal, it would end the program before the terminal is restored.
+    single.c_lflag &= ~(ICANON | ECHO | ISIG);
     tcsetattr(STDIN_FILENO, TCSANOW, &single);
     std::getchar();
     tcsetattr(STDIN_FILENO, TCSANOW, &former);

@@ -8,22 +8,23 @@
 
 namespace scx {
 
-/// Ends a run in order when a signal asks for it. While it lives, the first Ctrl-C (or Ctrl-\, a request to
-/// terminate, the end of the terminal or of whoever reads what is printed, or a limit of run_limits.h) calls
-/// `stop` on a thread of its own, and from then on the run waits for nobody who reads nothing. Whoever asks
-/// once more ends the process at once; so does the first where `stop` answers that nobody would hear of it.
-/// There is one at a time.
+/// Ends a run properly when a signal asks for it: Ctrl-C, Ctrl-\, SIGTERM, the end of the terminal or of the
+/// program that reads the output, or a limit of run_limits.h. The first signal calls `stop` on a separate
+/// thread. From then on, output that nobody reads doesn't block the run. A second signal ends the process at
+/// once, and so does the first if `stop` returns false. Only one such object can exist at a time.
 class ConsoleControl {
  public:
-  /// `stop` gets the limit that was exceeded, or null when somebody has asked.
+  /// `stop` gets the message of the limit that was exceeded, or null if the user wants to stop. It returns
+  /// false if the run can't react yet.
   explicit ConsoleControl(std::function<bool(const char* limit)> stop);
   ~ConsoleControl();
   ConsoleControl(const ConsoleControl&) = delete;
 
-  /// From now on it stops without a word.
+  /// Suppresses the messages about stopping, but not warnings.
   void setQuiet() { quiet_ = true; }
 
-  /// What the process shall end with when the user stopped the run: 0 for Ctrl-C, 1 for Ctrl-\, 2 for others.
+  /// The process's exit code if the user has stopped the run: 0 for Ctrl-C, 1 for Ctrl-\, 2 for other
+  /// signals.
   std::optional<int> exitCode() const;
 
  private:
@@ -36,10 +37,10 @@ class ConsoleControl {
   std::thread watcher_;
 };
 
-/// False when the output is lost, as on a full disk. A reader who has gone wanted no more of it.
+/// Returns false if output was lost, for example on a full disk, but not if the reader has closed the pipe.
 bool hasPrintedAll();
 
-/// Before the process ends, waits for a key, if there is a terminal to press it on.
+/// Makes the process wait for a key before it ends, if it has a terminal.
 void keepConsoleAtExit();
 
 }  // namespace scx

@@ -10,7 +10,7 @@
 namespace scx {
 namespace {
 
-TEST(ConsoleControl, AsksOnceForAStop) {
+TEST(ConsoleControl, CallsStopOnce) {
   std::atomic<int> stops = 0;
   ConsoleControl console([&](const char*) {
     ++stops;
@@ -21,7 +21,7 @@ TEST(ConsoleControl, AsksOnceForAStop) {
   EXPECT_FALSE(console.exitCode());
   std::raise(SIGQUIT);
   stops.wait(0);
-  std::raise(SIGHUP);  // a terminal that closes doesn't insist: this process would end
+  std::raise(SIGHUP);  // a closed terminal isn't a second request, which would end this process
   EXPECT_EQ(stops, 1);
   EXPECT_EQ(console.exitCode(), 1);
 }
@@ -41,8 +41,8 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
   EXPECT_FALSE(stopsAtHangup(SIG_IGN));
 }
 
-// In both, a second request would end this process, with 1.
-TEST(ConsoleControl, TakesAKeysSignalThatAProcessPassesOnForOne) {
+// In both of these tests, a second request would end this process with exit code 1.
+TEST(ConsoleControl, CountsASignalFromTheKeyboardAndItsCopyFromAProcessAsOne) {
   {
     ConsoleControl console([](const char*) { return true; });
     console.setQuiet();
@@ -51,13 +51,13 @@ TEST(ConsoleControl, TakesAKeysSignalThatAProcessPassesOnForOne) {
   }
   kill(getpid(), SIGQUIT);  // the run is over by now
 }
-TEST(ConsoleControl, TakesASignalThatAProcessSendsTwiceForOne) {
+TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
   ConsoleControl console([](const char*) { return true; });
   console.setQuiet();
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
 
-// The simulation hangs: it never comes to an end by itself.
+// The simulation hangs, and never ends by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto hang = [](int signal) {
@@ -74,8 +74,8 @@ TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   EXPECT_EXIT(hang(SIGTERM), testing::ExitedWithCode(2), "Stopping simulation...\n\n\nTerminating");
 }
 
-// While the platform is being built, nobody asks whether the run shall end.
-TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
+// While the platform is being built, the run can't react to a request.
+TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotReact) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto build = [] {
     ConsoleControl console([](const char*) { return false; });
@@ -85,7 +85,7 @@ TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotListen) {
   EXPECT_EXIT(build(), testing::ExitedWithCode(2), "is lost");
 }
 
-TEST(ConsoleControlDeathTest, StopsWithItsReaderWhateverItHasInherited) {
+TEST(ConsoleControlDeathTest, StopsWithItsReaderEvenIfSigpipeWasIgnoredAndBlocked) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto print = [] {
     std::signal(SIGPIPE, SIG_IGN);
@@ -103,7 +103,7 @@ TEST(ConsoleControlDeathTest, StopsWithItsReaderWhateverItHasInherited) {
   EXPECT_EXIT(print(), testing::ExitedWithCode(7), "");
 }
 
-// As ssh leaves a command without a terminal, which may have nothing to print.
+// This happens to a command that ssh has started without a terminal. The command may print nothing.
 TEST(ConsoleControlDeathTest, StopsWhenTheOtherEndsOfItsStreamsClose) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [] {
@@ -118,7 +118,7 @@ TEST(ConsoleControlDeathTest, StopsWhenTheOtherEndsOfItsStreamsClose) {
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }
 
-TEST(ConsoleControlDeathTest, WaitsForNobodyWhoReadsNothing) {
+TEST(ConsoleControlDeathTest, DoesNotWaitForeverForItsReader) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto print = [] {
     int ends[2];

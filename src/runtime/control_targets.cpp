@@ -58,12 +58,12 @@ void ControlTargets::halted(kt::ControlTarget& target, bool atDebugPoint) {
   if (!entry) return;
 
   trace("controlTargetHalted(%p): instanceName='%s'at_debug = %s", static_cast<void*>(&target),
-        entry->instance.c_str(), answer(atDebugPoint));
+        entry->instance.c_str(), boolText(atDebugPoint));
   setState(*entry, atDebugPoint ? State::AtDebugPoint : State::Halted);
   if (target.is_debuggable() != atDebugPoint) {
     trace(
         "%s: controlTargetHalted(at_debug=%s) does mot match is_debuggable(), could be a model state machine issue?",
-        entry->instance.c_str(), answer(atDebugPoint));
+        entry->instance.c_str(), boolText(atDebugPoint));
   }
 }
 
@@ -104,7 +104,7 @@ void ControlTargets::stop() {
   controller_.stop();
 }
 
-// ---- The watch over a stop that hasn't come to its end
+// ---- The time limit for a stop
 
 void ControlTargets::startWatch() {
   {

@@ -1,4 +1,4 @@
-// Models that have to be driven by themselves, and the watch over their stops.
+// Models that must be told to run, step and stop, and a time limit for their stops.
 #pragma once
 
 #include <chrono>
@@ -15,19 +15,19 @@ namespace scx {
 
 class scx_simcontrol_if;
 
-/// Runs, steps and stops the simulation together with the models that have registered. A stop that one of
-/// them can't serve at once waits for its debug point, but not for long. Without such models a stop is the
-/// controller's, and there is no thread. All of it is for the simulation thread.
+/// Runs, steps and stops the simulation together with the registered models. If a model can't stop at once,
+/// the simulation runs on until the model reaches its debug point, but only for a limited time. Without
+/// models, this class only calls the controller, and starts no thread. Only the simulation thread may use it.
 class ControlTargets {
  public:
   explicit ControlTargets(scx_simcontrol_if& controller);
 
   void add(kt::ControlTarget& target, const std::string& instance);
-  /// A target has halted by itself.
+  /// Must be called when a target has halted by itself.
   void halted(kt::ControlTarget& target, bool atDebugPoint);
 
   void run() { runOrStep(nullptr, 0); }
-  /// The target takes so many steps while everything else runs.
+  /// Lets the target take this many steps while everything else runs.
   void step(kt::ControlTarget& target, uint32_t count) { runOrStep(&target, count); }
   void stop();
 
@@ -41,7 +41,7 @@ class ControlTargets {
 
   Entry* find(const kt::ControlTarget& target);
   void runOrStep(kt::ControlTarget* stepped, uint32_t count);
-  /// False when one of them can't stop yet.
+  /// Returns false if a target can't stop yet.
   bool stopAll();
   void setState(Entry& entry, State state);
   void startWatch();
@@ -49,15 +49,15 @@ class ControlTargets {
   void watch(std::stop_token end);
 
   scx_simcontrol_if& controller_;
-  const bool stopsOne_;  // after the first stop of all
+  const bool stopsOne_;  // only the first stop waits for all targets
   bool hasStoppedAll_ = false;
   std::chrono::milliseconds patience_{};
 
-  std::mutex mutex_;  // guards what follows, as far as the watching thread reads it
+  std::mutex mutex_;  // guards those members below that the watching thread reads
   std::condition_variable_any changed_;
   std::vector<Entry> targets_;
   bool isWatched_ = false;
-  std::jthread watcher_;  // last: it uses all the others
+  std::jthread watcher_;  // last, because it uses the other members
 };
 
 }  // namespace scx

@@ -11,9 +11,9 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
-/// Instance names leave the platform's name out: there is only one platform.
+/// Debuggers see instance names without the platform's name, because there is only one platform.
 std::string_view withoutPlatform(std::string_view instance) {
-  return instance.substr(instance.find('.') + 1);  // all of it when there is no dot
+  return instance.substr(instance.find('.') + 1);  // the whole name if there is no dot
 }
 
 }  // namespace
@@ -165,7 +165,7 @@ eslapi::KUInterface* DebugTargets::ObtainInterface(const char* name, uint32_t mi
 }
 
 void DebugTargets::Release(bool shutdown) {
-  trace("Release(shutdown=%s)", answer(shutdown));
+  trace("Release(shutdown=%s)", boolText(shutdown));
   {
     std::lock_guard lock(mutex_);
     if (debuggers_ > 0) --debuggers_;
@@ -198,7 +198,7 @@ eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t 
     trace(
         "GetTargetInfos(%p): instanceName='%s', id=%u, targetName='%s', executesSoftware=%s, componentType='%s'",
         static_cast<void*>(targetInfos), info.instanceName.c_str(), info.id, info.targetName.c_str(),
-        answer(info.executesSoftware), info.componentType.c_str());
+        boolText(info.executesSoftware), info.componentType.c_str());
   }
   return eslapi::KUMO_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// The debuggable instances of the platform, as the engine, debuggers and plug-ins find them.
+// The instances that can be debugged: the engine, debuggers and plug-ins find them here.
 #pragma once
 
 #include <atomic>
@@ -16,11 +16,11 @@
 
 namespace scx {
 
-/// Also answers for the simulation as a whole, which the component "kumoSimulation" offers. Its tables are
-/// complete before the simulation starts; debuggers may then ask from any thread.
+/// Also provides the interfaces for debugging the simulation as a whole, as the component "kumoSimulation".
+/// The list is complete before the simulation starts; debuggers can then read it from any thread.
 class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBroker {
  public:
-  /// What debuggers get as a KUMOTargetInfo_t, which is large.
+  /// The data of a KUMOTargetInfo_t, which would need much more memory.
   struct Info {
     std::string instanceName;
     std::string targetName;
@@ -33,11 +33,11 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   };
   struct Target {
     Info info;
-    eslapi::KUMO* debugView = nullptr;  // for everyone who looks at the target
-    eslapi::KUMO* ownView = nullptr;    // the component's own, the same unless there is a front
+    eslapi::KUMO* debugView = nullptr;  // what debuggers, plug-ins and the engine use
+    eslapi::KUMO* ownView = nullptr;    // the component's own, which is the same unless there is a front
     std::unique_ptr<eslapi::KUMO> front = nullptr;
     bool isOfPlatform = false;
-    bool isFromOutside = false;  // the embedding program's
+    bool isFromOutside = false;  // registered by the program that embeds the platform
   };
 
   DebugTargets(std::string simulationName, std::function<void()> shutdown)
@@ -46,50 +46,49 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     registerAs<eslapi::KUMOBroker>(registry, this);
   }
 
-  /// Enters the instances of a platform that doesn't exist yet.
+  /// Adds the instances of a platform that hasn't been built yet.
   void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
-  /// Enters something beside the platform that debuggers can look at. False, after a warning, when its name
-  /// is taken.
+  /// Adds a target that isn't part of the platform. If its name is taken, warns and returns false.
   bool add(Info info, eslapi::KUMO& debugView);
-  // For the program that embeds the platform: targets of its own, which keep their view until they are taken
-  // back. Neither is possible while debuggers are connected.
+  // For the program that embeds the platform: these add and remove targets of its own. A target's debug view
+  // must exist until the target is removed. Neither function may be called while debuggers are connected.
   void registerTarget(Info info, eslapi::KUMO& debugView);
   void unregisterTarget(const std::string& instance);
-  /// Lets go of a target that is taken back.
+  /// Called before a target is removed, so that nobody uses it any more.
   std::function<void(const Target&)> letGo;
-  /// Makes what stands before a target's debug view, sees every call to it and passes them on, as a log does.
-  /// Null for nothing. It must be set before attach().
+  /// Creates the front of a target: a debug view that receives every call first and passes it on, for example
+  /// to log it. Returns null for targets without one. Must be set before attach().
   std::function<std::unique_ptr<eslapi::KUMO>(const std::string& instance, eslapi::KUMO& debugView)>
       makeFront;
-  /// The platform exists: drops the instances without a debug view and numbers the others.
+  /// Call this when the platform is built. Removes instances without a debug view, and numbers the others.
   void attach(const kt::KUMOMap& debugViews);
-  /// Once nobody looks at the targets through what stands before them.
+  /// Call this when nobody uses the fronts any more.
   void removeFronts();
 
   eslapi::KUMOTargetInfo_t record(const Info& info) const;
 
   std::span<const Target> all() const { return targets_; }
 
-  // What these find has a debug view: nothing of a platform that doesn't exist.
+  // These only find targets with a debug view. Before the platform is built, its instances have none.
 
-  /// By the full instance name, or the name without the platform's.
+  /// Finds a target by its instance name, with or without the platform's name.
   const Target* find(std::string_view instance) const;
-  /// A target of the embedding program, by its name or a pattern.
+  /// Finds a target of the embedding program by its name or a pattern.
   const Target* findOutside(const std::string& pattern) const;
-  /// By the view that the component itself has.
+  /// Finds a target by the component's own view.
   const Target* find(const eslapi::KUMO* ownView) const;
   std::vector<const Target*> processors() const;
-  /// Who may have something to print: processors, and all that stands beside the platform.
+  /// The targets that may print something: processors, and all targets outside the platform.
   std::vector<const Target*> speakers() const;
 
   bool hasDebuggers() const;
-  /// Tells everyone who wants to hear of the simulation as a whole; false when there is nobody.
+  /// Calls `what` for every callback object that debuggers have added. Returns false if there is none.
   bool tell(const std::function<void(eslapi::KUMOSimulationCallback&)>& what);
   void forgetCallbacks();
-  /// End the simulation when the last debugger leaves.
+  /// Whether the simulation ends when the last debugger leaves.
   std::atomic<bool> shutdownOnRelease = false;
 
-  /// Where the interfaces for debuggers of the whole simulation are registered.
+  /// The interfaces for debugging the simulation as a whole.
   eslapi::KUInterfaceRegistry registry{"scx::SimulationEngine::m_kumoSimulationInterfaceRegistry"};
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -121,7 +120,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   const std::function<void()> shutdown_;
   std::vector<Target> targets_;
 
-  mutable std::mutex mutex_;  // guards what follows
+  mutable std::mutex mutex_;  // guards the members below
   std::vector<eslapi::KUMOSimulationCallback*> callbacks_;
   uint32_t debuggers_ = 0;
 };

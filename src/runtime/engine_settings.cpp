@@ -1,4 +1,4 @@
-// What the command line, and programs that embed the platform, set before a run and during it.
+// The engine's settings, from the command line and from programs that embed the platform.
 #include <cstdlib>
 #include <iterator>
 
@@ -21,7 +21,7 @@ constexpr Trace trace("SimulationEngine");
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (plugins.setParameter(name, value)) return true;
   if (const auto isSet = targetParameters_.set(name, value, reset_)) return *isSet;
-  // "*." stands for every platform.
+  // "*." means every platform.
   if (platform_) return platform_->parameters.set(name.starts_with("*.") ? name.substr(2) : name, value);
   getReportHandler().warning("parameter error", "'%s': parameter not found", name.c_str());
   return false;
@@ -66,8 +66,8 @@ void SimulationEngine::loadData(const std::string& instance, const std::string& 
 }
 
 bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool debugOnly) {
-  trace("enableDebug(kumoServer=%s, runSimulation=%s, debugOnly=%s)", answer(kumoServer),
-        answer(runSimulation), answer(debugOnly));
+  trace("enableDebug(kumoServer=%s, runSimulation=%s, debugOnly=%s)", boolText(kumoServer),
+        boolText(runSimulation), boolText(debugOnly));
   kumoServerWanted_ = !initialized_ && kumoServer;
   debugEnabled_ = !initialized_ && (kumoServer || debugOnly || std::getenv("QN_ALLOW_DEBUG_PLUGIN"));
   runSimulation_ = runSimulation;
@@ -75,12 +75,12 @@ bool SimulationEngine::enableDebug(bool kumoServer, bool runSimulation, bool deb
 }
 
 void SimulationEngine::enableLogging(bool on) {
-  trace("enableLogging(%s)", answer(on));
+  trace("enableLogging(%s)", boolText(on));
   kumoLogWanted_ = on || std::getenv("KT_ENABLE_KUMO_LOG");
 }
 
 void SimulationEngine::logDebugCalls() {
-  kt::raiseDescriptorLimit();  // each target has a file
+  kt::raiseDescriptorLimit();  // each target has its own file
   const char* const setting = std::getenv("KT_ENABLE_KUMO_LOG");
   const bool isFile = setting && *setting && std::string_view(setting) != "1";
   const auto filter = isFile ? kumo::LogFilter(setting) : kumo::LogFilter();
@@ -90,7 +90,7 @@ void SimulationEngine::logDebugCalls() {
 }
 
 void SimulationEngine::printPortNumber(bool on) {
-  trace("printPortNumber(%s)", answer(on));
+  trace("printPortNumber(%s)", boolText(on));
   if (!on) return;
   setenv("SERVER_KUMO_PRINT_PORT", "1", 1);
   setenv("SOREL_PRINT_PORT_NUMBER", "1", 1);

@@ -77,7 +77,7 @@ void ExecutionPorts::bindSimExec() {
   });
 }
 
-// ---- What debug views ask for
+// ---- Calls from debug views
 
 void ExecutionPorts::stop() {
   trace("kumoExecPortStop()");
@@ -111,7 +111,7 @@ KUMOReturn_t ExecutionPorts::getTargetInfo(const KUMO* debugView, KUMOTargetInfo
   return KUMO_STATUS_OK;
 }
 
-// ---- What models ask for
+// ---- Calls from models
 
 void ExecutionPorts::simShutdown() {
   trace("simExecPortSimShutdown()");
@@ -123,7 +123,7 @@ void ExecutionPorts::simShutdown() {
 void ExecutionPorts::simMessage(const char* text) {
   trace("simExecPortSimMessage()");
   if (engine_.targets().tell([&](KUMOSimulationCallback& callback) { callback.simMessage(text); })) return;
-  // The engine's own console listens at the processors, too, and the text shall come out once.
+  // The engine's own console also shows what processors print. The text should only appear once.
   engine_.withoutConsole([&] {
     if (!kumoExec_.callbackMessage.isUnbound()) kumoExec_.callbackMessage(text);
   });
@@ -137,7 +137,7 @@ void ExecutionPorts::simKilled() {
   engine_.requestShutdown();
 }
 
-// ---- What the engine tells
+// ---- Calls from the engine
 
 void ExecutionPorts::tellRunning() {
   if (!kumoExec_.callbackModeChangeRun.isUnbound()) kumoExec_.callbackModeChangeRun();

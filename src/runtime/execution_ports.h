@@ -1,5 +1,5 @@
-// The engine's ports "kumoExec" and "simExec": through them components run, stop and end the simulation, and
-// hear what becomes of it.
+// The engine's ports "kumoExec" and "simExec". Components use them to run, stop and end the simulation, and
+// are told when it runs, stops or is reset.
 #pragma once
 
 #include <string>
@@ -15,16 +15,16 @@ class ExecutionPorts {
  public:
   ExecutionPorts(SimulationEngine& engine, const std::string& name);
 
-  /// As components see the engine.
+  /// The engine as components see it.
   kt::Component& component() { return component_; }
 
   void tellRunning();
   void tellStopped();
   void tellReset();
 
-  /// As a debugger would stop the simulation.
+  /// Stops the simulation as a debugger would.
   void stop();
-  /// Asks whoever controls the simulation to end it, or does so itself when there is nobody.
+  /// Asks the debuggers to end the simulation, or ends it if there are none.
   void simShutdown();
 
  private:

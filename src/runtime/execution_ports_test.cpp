@@ -1,4 +1,4 @@
-// What components of any library can ask the engine, and models that are driven by themselves.
+// Tests the ports through which components use the engine, and models that must be told to run and stop.
 #include <chrono>
 #include <thread>
 
@@ -31,7 +31,7 @@ const kt::ComponentType& boardType() {
   return type;
 }
 
-/// A model that reaches its debug point when it likes.
+/// A model that reaches its debug point when the test wants it to.
 struct Model final : kt::ControlTarget {
   bool run() override { return ++runs; }
   bool step(uint32_t count) override { return steps += count; }
@@ -59,7 +59,7 @@ struct ExecutionPortsTest : Simulation {
   kt::KUMOExecutionControlProtocolWroughtTool port;
 };
 
-TEST_F(ExecutionPortsTest, AnswerEveryBehaviour) {
+TEST_F(ExecutionPortsTest, ImplementEveryBehaviour) {
   EXPECT_EQ(port.run(), KUMO_STATUS_OK);
   EXPECT_EQ(port.stop(), KUMO_STATUS_OK);
   EXPECT_EQ(port.stepCycle(1), KUMO_STATUS_CmdNotSupported);
@@ -105,7 +105,7 @@ TEST_F(ExecutionPortsTest, APauseMakesComponentsIdle) {
   EXPECT_GE(Idler::calls, 3);
 }
 
-TEST_F(ExecutionPortsTest, AModelCanHoldUpAStopOnlySoLong) {
+TEST_F(ExecutionPortsTest, AModelCanDelayAStopOnlyForALimitedTime) {
   Model model;
   kt::SimulationContext& context = engine();
   testing::internal::CaptureStdout();

@@ -10,7 +10,7 @@ constexpr Trace trace("SimulationEngine");
 
 bool isText(const kt::KTEventFieldType& field) { return field.fieldType() == kt::FieldType::Text; }
 
-/// Why the events can't be exit codes, or null.
+/// Says why the events of a source aren't exit codes; null if they are.
 const char* misfit(const kt::EventSourceBase& source) {
   const auto* const code = source.fieldByName("EXITCODE");
   const auto* const kind = source.fieldByName("KIND");
@@ -26,7 +26,7 @@ const char* misfit(const kt::EventSourceBase& source) {
 ExitCodes::ExitCodes(const kt::KTTraceManager& system, std::vector<ModelExitRecord>& records) {
   for (const auto& [component, source] : system.sourcesByName("ArchMsg.Error.exit_code")) {
     if (const char* const fault = misfit(*source)) {
-      // Without a word, the program would seem to have succeeded.
+      // Without this warning, the program would seem to have succeeded.
       getReportHandler().warning("SimulationEngine",
                                  "registerExitCodeTrace(): trace source %s of component %s%s -> skipping",
                                  source->sourceName().c_str(), component.c_str(), fault);

@@ -1,4 +1,4 @@
-// The exit codes that target programs and models give.
+// Collects the exit codes of target programs and models.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace scx {
 
-/// What a target program or a model gave as the result of the run.
+/// The result of a run, as a target program or a model has reported it.
 struct ModelExitRecord {
   int32_t exitCode;
   std::string component;
@@ -18,7 +18,7 @@ struct ModelExitRecord {
   std::string reason;
 };
 
-/// Listens to every trace source "ArchMsg.Error.exit_code" of the platform, for as long as it lives.
+/// While it exists, it records the events of every trace source "ArchMsg.Error.exit_code" of the platform.
 class ExitCodes {
  public:
   ExitCodes(const kt::KTTraceManager& system, std::vector<ModelExitRecord>& records);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Trace trace("ExportedVirtualSubsystem");
 
-/// Components may leave a behaviour out, and before the platform is instantiated there are none.
+/// Calls a behaviour if a component implements it. Before the platform has been instantiated, none does.
 template <class Behaviour, class... Arguments>
 void send(Behaviour& behaviour, Arguments&&... arguments) {
   if (!behaviour.isUnbound()) behaviour(std::forward<Arguments>(arguments)...);
@@ -33,7 +33,7 @@ ExportedVirtualSubsystem::ExportedVirtualSubsystem(std::string name, const kt::C
   });
   control_.message.addBinding(
       [this](const std::string& text, int severity) { controlPortMessage(text, severity); });
-  // A component that works for long lets debuggers have their turn.
+  // Components call this during long operations, so that debuggers needn't wait.
   control_.idle.addBinding([] { kt::TaskQueue::instance().serve(); });
   engine_.registerSubsystem(*this);
 }
@@ -109,7 +109,7 @@ void ExportedVirtualSubsystem::controlPortMessage(std::string_view text, int sev
   try {
     engine_.message(std::string(text), severity);
   } catch (const std::exception&) {
-    // SystemC was told to throw errors. They must not tear down the component that reported one.
+    // SystemC can be told to throw errors. They must not end the component that has reported one.
     std::printf("%s%.*s\n", kt::messagePrefix(severity), int(text.size()), text.data());
     std::fflush(stdout);
     if (severity == int(kt::MessageLevel::Fatal)) engine_.requestShutdown();

@@ -1,5 +1,4 @@
-// The platform as the engine drives it: one tree of components that is built, led through its life, and
-// ended.
+// The platform as the engine sees it: a tree of components, and the steps of its life cycle.
 #pragma once
 
 #include <memory>
@@ -17,15 +16,14 @@ class SimulationEngine;
 
 class ExportedVirtualSubsystem {
  public:
-  /// Enters the platform into the process's engine, which must exist.
+  /// Registers the platform with the engine of the process, which must exist.
   ExportedVirtualSubsystem(std::string name, const kt::ComponentType& type);
   ExportedVirtualSubsystem(const ExportedVirtualSubsystem&) = delete;
   ~ExportedVirtualSubsystem();
 
   const std::string& getName() const { return name_; }
 
-  // The steps of the platform's life, in this order. Until it is instantiated there is nobody to hear of
-  // them.
+  // The steps of the platform's life cycle, in this order. Before instantiate(), there are no components.
   void instantiate();
   void configure();
   void init();
@@ -36,7 +34,7 @@ class ExportedVirtualSubsystem {
   void disconnect();
   void terminate();
 
-  /// Lets the components do what they do while the simulation stands still, and debuggers, too.
+  /// Lets components and debuggers do their work while the simulation is paused.
   void idle();
 
   const std::vector<kt::DescribedInstance> instances;

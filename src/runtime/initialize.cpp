@@ -10,7 +10,7 @@
 namespace scx {
 namespace {
 
-/// All that configures a run from outside.
+/// The environment variables that configure a run.
 constexpr const char* kVariables[] = {
     "QUARNEL_DISABLE_TA",
     "QUARNEL_AUTO_SYNC",

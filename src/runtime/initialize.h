@@ -7,7 +7,7 @@ namespace scx {
 
 class scx_simcontrol_if;
 
-/// Settles the defaults of the environment, traces what it says, and creates the simulation engine.
+/// Sets the defaults of environment variables, traces their values, and creates the simulation engine.
 void scx_initialize(const std::string& identifier, scx_simcontrol_if& controller);
 
 }  // namespace scx

@@ -14,7 +14,7 @@ namespace scx {
 
 namespace {
 
-/// Unlike a GenericPlugin it isn't a target for debuggers itself.
+/// Unlike a GenericPlugin, it isn't a target for debuggers itself.
 class KUMOServerPlugin final : public QTR::v1::PluginInstance {
  public:
   explicit KUMOServerPlugin(std::string name) : name_(std::move(name)) {}

@@ -1,12 +1,11 @@
-// The server for KUMO debuggers as a plug-in that the program has in itself.
+// The server for KUMO debuggers, as a built-in plug-in.
 #pragma once
 
 #include "plugins/plugin_interfaces.h"
 
 namespace scx {
 
-/// What the plug-in manager knows the factory by, how every run asks for its plug-in, and what that is
-/// called.
+/// The name of the factory, the request that loads its plug-in in every run, and the name of the plug-in.
 constexpr const char* kKUMOServerFactory = "KUMOIPCRemoteConnection";
 constexpr const char* kKUMOServerRequest = "KUMOServer=<<internal><KUMOIPCRemoteConnection>>";
 constexpr const char* kKUMOServerPlugin = "REMOTE_CONNECTION.KUMOServer";

@@ -18,8 +18,8 @@ const char* nameOf(const DebugTargets::Target& target) {
   return target.info.instanceName.empty() ? "<top level component>" : target.info.instanceName.c_str();
 }
 
-/// Reads a list whose length was announced, and one record more, so that a longer list is noticed. `readPage`
-/// takes the start index, the desired number, where the actual number goes, and where the records go.
+/// Reads a list that should have `announced` records. Asks for one more, to notice a longer list. `readPage`
+/// takes the start index, the desired number, a place for the actual number, and a place for the records.
 template <typename Record, typename ReadPage>
 eslapi::KUMOReturn_t readAnnounced(uint32_t announced, std::vector<Record>& records, ReadPage readPage) {
   records.assign(announced + 1, {});
@@ -56,7 +56,7 @@ class RegisterListing {
   RegisterListing(const DebugTargets::Target& target, bool check, std::ostream& out)
       : target_(*target.debugView), name_(nameOf(target)), check_(check), out_(out) {}
 
-  /// False when the instance doesn't even tell its groups.
+  /// Returns false if not even the list of groups can be read.
   bool write();
 
  private:

@@ -1,4 +1,4 @@
-// Descriptions of the platform that replace a run. People and scripts read them: their layout is fixed.
+// Listings of the platform, printed instead of running it. Scripts read them, so their layout is fixed.
 #pragma once
 
 #include <ostream>
@@ -9,7 +9,7 @@ namespace scx {
 
 void listInstances(const DebugTargets& targets, std::ostream& out);
 void listMemory(const DebugTargets& targets, std::ostream& out);
-/// With `check`, also compares single answers of the debug views with their lists.
+/// With `check`, also reads each record on its own, and reports any that differs from the whole list.
 void listRegisters(const DebugTargets& targets, bool check, std::ostream& out);
 
 }  // namespace scx

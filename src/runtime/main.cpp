@@ -1,4 +1,4 @@
-// The program: builds the platform as its command line asks, runs it, and ends with its exit code.
+// The program: builds the platform, runs it as the command line says, and returns its exit code.
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
@@ -30,7 +30,7 @@
 namespace {
 
 constexpr const char* kPlatform = "ZEP_KALU2_Ombra_DRX_710";
-constexpr double kTicksPerSecond = 1e8;  // of -Q and -M
+constexpr double kTicksPerSecond = 1e8;  // the unit of -Q and -M
 
 constexpr const char* kOwnOptions =
     "-Q, --quantum N              Number of ticks to simulate per quantum (default to 10000)\n"
@@ -42,39 +42,40 @@ constexpr const char* kOwnOptions =
     "                             potentially returned by the model or a plugin\n"
     "    --version                Print version info\n";
 
-/// The platform is 15 MB in small pieces. In large pages, the host gives it that memory in a few steps
-/// instead of thousands. This has to come before SystemC takes its own, which it does while the program is
-/// loaded.
+/// Gives the heap large pages. The platform allocates 15 MB in small pieces, which the host then provides in
+/// a few steps instead of thousands. This must run before SystemC allocates its own memory, which it does
+/// while the program is loaded.
 void useLargePages() {
   constexpr size_t kHeap = 32 << 20;
-  mallopt(M_TOP_PAD, kHeap);  // by which the heap grows now
+  mallopt(M_TOP_PAD, kHeap);  // the next allocation lets the heap grow by this
   void* const first = std::aligned_alloc(4096, 4096);
   madvise(first, kHeap, MADV_HUGEPAGE);
   std::free(first);
   mallopt(M_TRIM_THRESHOLD, 2 * kHeap);
-  mallopt(M_TOP_PAD, 128 << 10);  // as before, or each thread's own heap would be as large
+  mallopt(M_TOP_PAD, 128 << 10);  // the usual value, or each thread's own heap would be as large
 }
 [[gnu::section(".preinit_array"), gnu::used]] void (*const beforeAll)() = useLargePages;
 
-/// Or else the next file or socket would take the place of a stream that the user has closed, and the target
-/// would talk to it.
+/// Opens the standard streams that the user has closed. Otherwise, the next file or socket would take the
+/// place of one, and the target would write to it.
 void openMissingStreams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // which gets the lowest free number
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // it gets the lowest free number: `stream`
   }
 }
 
-/// The user wants to see the target's output first. SystemC looks at this before it calls sc_main.
+/// Suppresses SystemC's copyright message, so that the target's output comes first. SystemC reads this
+/// variable before it calls sc_main.
 [[maybe_unused]] const int withoutCopyrightMessage = setenv("SYSTEMC_DISABLE_COPYRIGHT_MESSAGE", "1", 0);
 
-/// What must be known before there is an engine.
+/// The options that are needed before the engine exists.
 struct StartupOptions {
   std::optional<double> quantum;
   std::optional<double> minSyncLatency;
   bool modelExitCode = true;
   bool versionOnly = false;
 
-  /// Takes its options out of the command line.
+  /// Removes these options from `arguments`.
   explicit StartupOptions(std::vector<std::string>& arguments);
 };
 
@@ -103,7 +104,7 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
         throw scx::ProgramEnd{EXIT_FAILURE};
       }
       sc_core::sc_report_handler::set_log_file_name(file.c_str());
-      sc_core::sc_report_handler::suppress(sc_core::SC_DISPLAY);  // the forced display remains
+      sc_core::sc_report_handler::suppress(sc_core::SC_DISPLAY);  // still shown, because sc_main forces it
     } else if (word == "--disable-model-exitcode") {
       modelExitCode = false;
     } else if (word == "--version") {
@@ -117,7 +118,7 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
   arguments = std::move(others);
 }
 
-/// Errors are shown and counted; they neither throw nor abort.
+/// Makes SystemC show and count errors, but neither throw nor abort.
 void keepRunningAfterErrors() {
   if (std::getenv("QN_SCX_DISABLE_NON_DEFAULT_SYSC_ACTIONS")) return;
   for (const auto severity : {sc_core::SC_FATAL, sc_core::SC_ERROR}) {
@@ -126,7 +127,7 @@ void keepRunningAfterErrors() {
   }
 }
 
-/// False when the step has ended with an exception.
+/// Runs a step. If it throws an exception, prints an error and returns false.
 template <class Step>
 bool guarded(Step step) {
   try {
@@ -152,7 +153,7 @@ uint64_t countErrors() {
 /// A model can raise the exit code, but never hide an error.
 int withModelExitCodes(int code) {
   for (const auto& [given, component, kind, reason] : scx::getSimulationEngine().getModelExitRecords()) {
-    // The host keeps 8 bits, and 256 would read as success.
+    // The host keeps only 8 bits of an exit code: 256 would look like success.
     code = std::max(code, given != 0 && (given & 0xFF) == 0 ? 1 : given & 0xFF);
   }
   return code;
@@ -166,7 +167,8 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());
-  // Whoever stops a run has seen how it went, but not yet whether its results can be kept.
+  // Errors that occur before the user stops the run don't count, because the user has seen them. Those that
+  // occur while its results are saved do.
   uint64_t seenErrors = 0;
   scx::ConsoleControl console([&](const char* limit) {
     auto& simulation = scx::getSimulationEngine();
@@ -190,7 +192,8 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
   good &= guarded([&] { module.reset(); });
   good &= countErrors() == seenErrors && scx::getReportHandler().hasWholeLog();
-  // An error shows in any case. Beyond it, whoever stops a run has the say, and else the program itself.
+  // If the run has failed, the exit code is never 0. Otherwise, it depends on the signal that has stopped the
+  // run, or else on the target program.
   const int status = good ? EXIT_SUCCESS : EXIT_FAILURE;
   if (const auto event = console.exitCode()) return std::max(*event, status);
   return startup.modelExitCode ? withModelExitCodes(status) : status;
@@ -200,7 +203,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
 
 int sc_main(int argc, char* argv[]) {
   openMissingStreams();
-  std::signal(SIGXFSZ, SIG_IGN);  // a file that may grow no further is like one on a full disk
+  std::signal(SIGXFSZ, SIG_IGN);  // writes to a file at its size limit then fail as on a full disk
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
   sc_core::sc_report_handler::force(sc_core::SC_DISPLAY);
@@ -214,5 +217,5 @@ int sc_main(int argc, char* argv[]) {
   }
   if (scx::hasPrintedAll()) return status;
   std::cerr << "ERROR: could not write all output to <stdout>\n";
-  return std::max(status, EXIT_FAILURE);  // scripts shall not take that for success
+  return std::max(status, EXIT_FAILURE);  // scripts must not take this for success
 }

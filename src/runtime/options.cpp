@@ -8,7 +8,7 @@
 namespace scx {
 namespace {
 
-/// The option that a "--word" means; `name` is the word up to its "=".
+/// Finds the option for a "--word". `name` is the part between "--" and "=".
 const Option& findByName(std::span<const Option> table, std::string_view name, const std::string& word) {
   const Option* found = nullptr;
   for (const Option& option : table) {

@@ -36,8 +36,8 @@ std::string defaultText(const Info& parameter) {
   }
 }
 
-/// As a configuration file needs it, where a '#' begins a comment, unless it stands in quotes, and blanks at
-/// the ends don't count.
+/// Puts a value into quotes if a configuration file needs them: there, a '#' without quotes starts a comment,
+/// and blanks at the ends are ignored.
 std::string quoted(const std::string& value) {
   const std::string quote = value.find('"') == value.npos ? "\"" : "'";
   const bool isPlain = value.find_first_of("#'\"") == value.npos && kt::trim(value) == value;

@@ -1,4 +1,4 @@
-// The list of all parameters of the platform, for users to read or for tools.
+// The list of all parameters of the platform, as text for users or as JSON for tools.
 #pragma once
 
 #include <iosfwd>
@@ -12,7 +12,7 @@ namespace scx {
 
 enum class ListingFormat { Text, Json };
 
-/// Parameters in the order of their full names, each with its present value from `values`.
+/// Writes the parameters in the order of their full names, each with its current value from `values`.
 void writeParameterList(std::ostream& out, ListingFormat format,
                         const std::vector<eslapi::KUMOParameterInfo_t>& parameters,
                         const std::map<std::string, std::string>& values);

@@ -1,4 +1,4 @@
-// The platform as a SystemC module. SystemC's phases lead the engine, and the engine leads the platform.
+// The platform as a SystemC module. SystemC's phases drive the engine, and the engine drives the platform.
 #pragma once
 
 #include <string>

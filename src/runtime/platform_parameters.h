@@ -12,21 +12,21 @@
 namespace scx {
 
 /// Parameters are named "instance.parameter", with or without the platform's name. Once the platform has been
-/// reset, run-time parameters live in the components; all others are what the platform was built from.
+/// reset, its components hold the run-time parameters. All others only matter while it is built.
 class PlatformParameters {
  public:
-  /// The instances must live as long as this does.
+  /// `instances` must exist as long as this object.
   PlatformParameters(std::string platformName, const std::vector<kt::DescribedInstance>& instances,
                      const DebugTargets& targets);
 
-  /// False when there is no such parameter, or when it refuses the value; the reason is reported.
+  /// Returns false if there is no such parameter, or if it refuses the value. Reports the reason.
   bool set(const std::string& name, const std::string& value);
   bool get(const std::string& name, std::string& value) const;
 
   std::vector<eslapi::KUMOParameterInfo_t> list() const;
   std::map<std::string, std::string> values() const;
 
-  /// What users have set, for the platform to be built from.
+  /// What users have set. The platform is built with these values.
   const kt::Params& given() const { return given_; }
   void platformIsReset() { isReset_ = true; }
 
@@ -37,7 +37,7 @@ class PlatformParameters {
   bool isLive(const kt::ParameterInfo& info) const {
     return isReset_ && info.change == kt::Change::AtRunTime;
   }
-  /// The debug view of the instance that has the parameter; a missing one is reported.
+  /// The debug view of the instance that has the parameter. If it has none, warns and returns null.
   eslapi::KUMO* debugViewOf(const std::string& name) const;
   bool getLive(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
 

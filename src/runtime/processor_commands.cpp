@@ -16,14 +16,14 @@ using Target = DebugTargets::Target;
 
 constexpr Trace trace("KUMOUtils");
 
-/// What an option says when it names no instance and there isn't exactly one processor.
+/// The errors for an option that names no instance, unless there is exactly one processor.
 struct OnlyProcessorTexts {
   const char* title;
   const char* several;
   const char* none;
 };
 
-/// The named instance, or the only processor. Null, after an error, when there is none.
+/// Returns the named instance, or the only processor. If there is none, reports an error and returns null.
 const Target* findProcessor(const DebugTargets& targets, const std::string& instance,
                             const OnlyProcessorTexts& texts, const std::string& wrongName) {
   const auto processors = targets.processors();
@@ -35,7 +35,7 @@ const Target* findProcessor(const DebugTargets& targets, const std::string& inst
   return found;
 }
 
-/// Does something through a processor's debug view. `work` answers an error text, empty when all went well.
+/// Calls `work` with a processor's debug view, and reports the error text that it returns, if any.
 template <class Work>
 void command(const Target& target, const char* step, const char* title, const char* failure, uint64_t address,
              Work work) {
@@ -105,7 +105,7 @@ void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::
     if (!target) continue;
     command(*target, "bptSet", kTexts.title, "failed to set breakpoint", address, [&](eslapi::KUMO& view) {
       trace("bptSet(addr_=%#llx, condThreadID_=%s, threadID_=%u)", static_cast<unsigned long long>(address),
-            answer(thread.has_value()), thread.value_or(0));
+            boolText(thread.has_value()), thread.value_or(0));
       return setBreakpoint(view, address, thread);
     });
   }

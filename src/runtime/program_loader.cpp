@@ -19,11 +19,12 @@ constexpr const char* kApplicationTitle = "load application failed";
 constexpr const char* kDataTitle = "load data failed";
 constexpr Trace trace("ExportedVirtualSubsystem");
 
-/// A run can end during a long load. Nobody is served before the load is over: a script that has come early
-/// would look at a board without its program, or lose what it brings itself.
-bool goesOn() { return !kt::TaskQueue::instance().isEnding(); }
+/// Whether loading should continue: a run can end during a long load. Clients have to wait for the end of the
+/// load. Otherwise, a script that starts early would see a board without its program, or the program would
+/// overwrite what the script has written.
+bool shouldContinue() { return !kt::TaskQueue::instance().isEnding(); }
 
-/// A target of the embedding program loads in its own way.
+/// Lets a target of the embedding program load the file in its own way.
 void loadOutside(const DebugTargets::Target& target, const std::string& file) {
   if (const auto status = target.debugView->KUMOExecLoadApplication(file.c_str(), true, false, nullptr)) {
     getReportHandler().error(kApplicationTitle, "'%s': target instance '%s': %s", file.c_str(),
@@ -31,7 +32,7 @@ void loadOutside(const DebugTargets::Target& target, const std::string& file) {
   }
 }
 
-/// The value of a processor's program counter, as it stands in the register.
+/// Reads a processor's program counter, as the register's bytes.
 std::optional<eslapi::KUMORegValue_t> readProgramCounter(eslapi::KUMO& processor) {
   eslapi::KUMOTargetFeatures_t features;
   if (processor.KUMOXfaceGetFeatures(&features) || features.nPCRegNum == eslapi::kNone) return {};
@@ -62,9 +63,9 @@ void ProgramLoader::loadPending() {
 
 void ProgramLoader::loadWaiting() {
   for (const Application& request : std::exchange(applications_, {}))
-    if (goesOn()) load(request);
+    if (shouldContinue()) load(request);
   for (const Data& request : std::exchange(data_, {}))
-    if (goesOn()) load(request);
+    if (shouldContinue()) load(request);
 }
 
 ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, const std::string& what,
@@ -110,7 +111,7 @@ void ProgramLoader::load(const Application& request) {
   if (targets.empty()) return;
   if (targets[0]->isFromOutside) return loadOutside(*targets[0], request.file);
 
-  // The first processor loads the image; the others only start where it starts.
+  // The first processor loads the image; the others only get its start address.
   eslapi::KUMO& loader = *targets[0]->debugView;
   const char* loaderName = targets[0]->info.instanceName.c_str();
   const std::string command = "LoadApp:" + request.file;
@@ -128,7 +129,7 @@ void ProgramLoader::load(const Application& request) {
     report.error(kApplicationTitle, "'%s' (instance '%s'): cannot read PC", file, loaderName);
     return;
   }
-  for (size_t i = 1; i < targets.size() && goesOn(); ++i) {
+  for (size_t i = 1; i < targets.size() && shouldContinue(); ++i) {
     uint32_t written = 0;
     if (targets[i]->debugView->KUMORegWrite(1, &*pc, &written, false) || written != 1) {
       report.error(kApplicationTitle, "'%s' (instance '%s'): cannot write PC", file,
@@ -159,7 +160,7 @@ void ProgramLoader::load(const Data& request) {
   }
   const size_t colon = request.address.find(':');
   const std::string spaceName = colon == std::string::npos ? "" : request.address.substr(0, colon);
-  const std::string addressText = request.address.substr(colon + 1);  // all of it when there is no colon
+  const std::string addressText = request.address.substr(colon + 1);  // the whole text if there is no colon
   const auto* space = colon == std::string::npos ? &spaces[0] : findMemorySpace(spaces, spaceName);
   if (!space) {
     report.error(kDataTitle, "'%s': instance '%s': memory space not found: '%s'", file, name,
@@ -180,7 +181,7 @@ void ProgramLoader::load(const Data& request) {
   }
   std::array<uint8_t, 512> chunk;
   eslapi::KUMOFullAddress_t address{.location = {space->memSpaceId, start}};
-  while (goesOn()) {
+  while (shouldContinue()) {
     in.read(reinterpret_cast<char*>(chunk.data()), chunk.size());
     const auto size = uint32_t(in.gcount());
     if (size == 0) break;

@@ -1,4 +1,4 @@
-// Brings programs and data into the memory of the platform's processors.
+// Loads programs and data into the memory of the platform's processors.
 #pragma once
 
 #include <string>
@@ -8,19 +8,19 @@
 
 namespace scx {
 
-/// An instance is named with or without the platform's name, and may hold wildcards for several processors.
-/// What goes wrong is reported as an error; the run goes on.
+/// Instances can be named with or without the platform's name, and with wildcards for several processors.
+/// Errors are reported, but don't end the run.
 class ProgramLoader {
  public:
   ProgramLoader(std::string platformName, const DebugTargets& targets)
       : platformName_(std::move(platformName)), targets_(targets) {}
 
-  /// Until the platform has been reset, requests wait.
+  /// Before the platform has been reset, this and loadData() only note what to load.
   void loadApplication(const std::string& instance, const std::string& file);
-  /// The address may begin with a memory space's name or number and a colon.
+  /// `address` can start with a memory space's name or number and a colon.
   void loadData(const std::string& instance, const std::string& file, const std::string& address);
 
-  /// The platform has been reset: loads all that waits, applications first.
+  /// Call this when the platform has been reset. Loads what was requested before, applications first.
   void loadPending();
 
  private:
@@ -32,7 +32,7 @@ class ProgramLoader {
   };
   using Targets = std::vector<const DebugTargets::Target*>;
 
-  /// Reports it when there is none. `what` is "application" or "data".
+  /// Reports an error if it finds no target. `what` is "application" or "data".
   Targets findTargets(const std::string& instance, const std::string& what, const std::string& file) const;
   void loadWaiting();
   void load(const Application& request);

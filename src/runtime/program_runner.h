@@ -22,8 +22,8 @@ struct ProgramResult {
   std::string errors;
 };
 
-/// Runs the program that lies beside the tests, without a terminal. `onOutput` is called with all output so
-/// far whenever there is more, and with the process to send signals to.
+/// Runs the program from the folder of the tests, without a terminal. Whenever there is more output,
+/// `onOutput` gets all output so far, and the process id, for example to send signals.
 inline ProgramResult runProgram(std::vector<std::string> arguments,
                                 std::function<void(const std::string& output, pid_t process)> onOutput = {}) {
   arguments.insert(arguments.begin(), (kt::programPath().parent_path() / "kalu2").string());

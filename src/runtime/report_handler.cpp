@@ -20,7 +20,8 @@ namespace {
 
 scx_report_handler* current = nullptr;
 
-/// The name of a source file as it stands in the repository, which may lie in a folder "src" itself.
+/// The path of a source file inside the repository. It starts at the last "src/", because the repository
+/// itself can be in a folder "src".
 const char* withoutDirectories(const char* file) {
   const size_t source = std::string_view(file).rfind("src/");
   return source == std::string_view::npos ? file : file + source;
@@ -28,8 +29,8 @@ const char* withoutDirectories(const char* file) {
 
 }  // namespace
 
-/// Shows and logs reports: at once, or with a bound on a thread of its own, where a full queue holds up
-/// whoever reports.
+/// Shows and logs reports. With a bound of 0, this happens at once. Otherwise, a separate thread does it, and
+/// callers only wait while that many reports are queued.
 class scx_report_handler::Display {
  public:
   explicit Display(size_t bound) : bound_(bound) {
@@ -45,7 +46,7 @@ class scx_report_handler::Display {
     thread_.join();
   }
 
-  /// Does what the actions say of showing and logging, and returns the others.
+  /// Shows and logs the report if the actions say so, and returns the other actions.
   sc_core::sc_actions take(const sc_core::sc_report& report, sc_core::sc_actions actions) {
     constexpr sc_core::sc_actions shown = sc_core::SC_DISPLAY | sc_core::SC_LOG;
     if (actions & shown) {
@@ -87,7 +88,7 @@ class scx_report_handler::Display {
     for (;;) {
       changed_.wait(lock, [this] { return ended_ || !entries_.empty(); });
       if (entries_.empty()) return;
-      // The entry keeps its place while it is shown, so that an empty queue means that all is out.
+      // The entry stays in the queue while it is shown: an empty queue means that everything has been shown.
       const Entry& entry = entries_.front();
       lock.unlock();
       show(entry);
@@ -99,7 +100,7 @@ class scx_report_handler::Display {
 
   void show(const Entry& entry) {
     if (entry.actions & sc_core::SC_DISPLAY) {
-      std::cout.clear();  // the disk may have been full for a while
+      std::cout.clear();  // an earlier write may have failed on a full disk
       std::cout << std::endl << entry.text << std::endl;
       if (!std::cout && entry.isError) std::cerr << entry.text << std::endl;
     }
@@ -115,7 +116,7 @@ class scx_report_handler::Display {
   const size_t bound_;
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::deque<Entry> entries_;  // a deque, so that the first one stays where it is when others come
+  std::deque<Entry> entries_;  // a deque, so that the first entry doesn't move when others are added
   bool ended_ = false;
   std::ofstream log_;
   std::thread thread_;
@@ -123,7 +124,7 @@ class scx_report_handler::Display {
 
 void scx_report_handler::take(const sc_core::sc_report& report, const unsigned& wanted) {
   sc_core::sc_actions actions = wanted;
-  // SystemC ends every run with the message that it was stopped, which is no news on the screen.
+  // SystemC ends every run with the message that it was stopped. Users needn't see it.
   const bool isStopMessage = std::strcmp(report.get_msg(), "Simulation stopped by user.") == 0;
   const bool isUnwanted = current && current->isQuiet_ && report.get_severity() == sc_core::SC_INFO;
   if (isStopMessage || isUnwanted) actions &= ~sc_core::SC_DISPLAY;

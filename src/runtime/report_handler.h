@@ -1,4 +1,4 @@
-// Where the messages of the engine and of the SystemC side go: SystemC's own reports.
+// Shows the messages of the engine and the scheduler, as SystemC reports.
 #pragma once
 
 #include <atomic>
@@ -12,10 +12,10 @@ class sc_report;
 
 namespace scx {
 
-/// The title of messages about features that will go away. Users can silence them.
+/// The title of messages about deprecated features. Users can silence them.
 inline constexpr const char* kDeprecated = "/ZURN/Lumetra/deprecated";
 
-/// The title of a message, and the place in the program that it comes from.
+/// The title of a message, and the source line that reports it.
 struct ReportTitle {
   ReportTitle(const char* text, const char* file = __builtin_FILE(), int line = __builtin_LINE())
       : text(text), file(file), line(line) {}
@@ -24,15 +24,15 @@ struct ReportTitle {
   int line;
 };
 
-/// Formats messages as printf does and hands them to SystemC, from any thread. QN_SCX_VERBOSITY_LEVEL sets
-/// how much is shown; with QN_SCX_ENABLE_ASYNC_REPORT a thread of its own shows it, so that a slow console
-/// doesn't hold up the simulation. An error counts towards the exit code of the program.
+/// Formats messages as printf does and passes them to SystemC. Any thread may call it. QN_SCX_VERBOSITY_LEVEL
+/// sets how much is shown. With QN_SCX_ENABLE_ASYNC_REPORT, a separate thread shows the messages, so that a
+/// slow console doesn't delay the simulation. After an error, the program's exit code isn't 0.
 class scx_report_handler {
   friend class Trace;
 
  public:
   static constexpr int kAnnouncement = 200;  // shown unless the user asked for less
-  static constexpr int kTrace = 500;         // the program's own steps
+  static constexpr int kTrace = 500;         // the lines of Trace, see below
 
   scx_report_handler();
   ~scx_report_handler();
@@ -40,7 +40,7 @@ class scx_report_handler {
 
   void set_verbosity(int level);
   int verbosity() const;
-  /// Then only warnings and errors are shown. A log file gets the others all the same.
+  /// Whether only warnings and errors are shown. A log file still gets all messages.
   void setQuiet(bool isQuiet = true) { isQuiet_ = isQuiet; }
 
   [[gnu::format(printf, 3, 4)]] void info(ReportTitle title, const char* format, ...);
@@ -50,7 +50,7 @@ class scx_report_handler {
   [[gnu::format(printf, 3, 4)]] void error(ReportTitle title, const char* format, ...);
   [[gnu::format(printf, 3, 4)]] void fatal(ReportTitle title, const char* format, ...);
 
-  /// False when the log file couldn't take all that was reported so far.
+  /// Returns false if a message is missing from the log file because it couldn't be written.
   bool hasWholeLog() const;
 
  private:
@@ -59,11 +59,11 @@ class scx_report_handler {
   void report(int severity, const ReportTitle& title, const char* format, va_list arguments);
 
   std::atomic<bool> isQuiet_ = false;
-  std::mutex mutex_;  // SystemC's counters know nothing of threads
+  std::mutex mutex_;  // SystemC's counters aren't thread-safe
   std::unique_ptr<Display> display_;
 };
 
-/// The program's own steps, shown with QN_SCX_VERBOSITY_LEVEL=500. A line that is off costs one test.
+/// Traces what the program does, if QN_SCX_VERBOSITY_LEVEL is 500. Otherwise, a call only costs a comparison.
 ///
 ///   constexpr Trace trace("SimulationEngine");
 ///   trace("loadPlugin('%s')", name);
@@ -76,11 +76,10 @@ class Trace {
   const char* const title_;
 };
 
-/// A truth value as trace lines show it.
-constexpr const char* answer(bool value) { return value ? "true" : "false"; }
+constexpr const char* boolText(bool value) { return value ? "true" : "false"; }
 
-/// The process's report handler, which lives as long as the simulation controller. Ends the program with a
-/// message when there is none.
+/// The report handler of the process. It exists as long as the simulation controller. If there is none,
+/// prints a message and ends the program.
 scx_report_handler& getReportHandler();
 
 }  // namespace scx

@@ -30,21 +30,21 @@ std::string shown(std::initializer_list<std::pair<const char*, const char*>> env
   for (auto [name, value] : environment) unsetenv(name);
   sc_core::sc_report_handler::set_verbosity_level(sc_core::SC_MEDIUM);
   sc_core::sc_report_handler::set_actions(kDeprecated);
-  sc_core::sc_report_handler::initialize();  // counts start again
+  sc_core::sc_report_handler::initialize();  // resets the counts
   return text;
 }
 
-TEST(ReportHandler, ShowsTheSameWithAndWithoutAThreadOfItsOwn) {
+TEST(ReportHandler, ShowsTheSameWithAndWithoutASeparateThread) {
   const std::string text = shown({});
   EXPECT_EQ(count(text, "Info: engine: message "), 100u);
-  EXPECT_EQ(count(text, std::string(5000, 'x')), 1u) << "long messages come out whole";
+  EXPECT_EQ(count(text, std::string(5000, 'x')), 1u) << "long messages aren't cut";
   EXPECT_EQ(count(text, "a step"), 0u);
   EXPECT_EQ(count(text, "You can turn off warnings about"), 1u);
   EXPECT_EQ(shown({{"QN_SCX_ENABLE_ASYNC_REPORT", ""}}), text);
   EXPECT_EQ(shown({{"QN_SCX_ENABLE_ASYNC_REPORT", ""}, {"QN_SCX_ASYNC_REPORT_MAX_SIZE", "0"}}), text);
 }
 
-TEST(ReportHandler, SpeaksAgainWhenADiskThatWasFullHasRoom) {
+TEST(ReportHandler, ContinuesWhenAFullDiskHasRoomAgain) {
   std::cout.setstate(std::ios::badbit);
   EXPECT_EQ(count(shown({}), "Info: engine: message "), 100u);
   std::cout.clear();

@@ -1,21 +1,20 @@
-// Ends a run that has used up the host time that the user gave it.
+// Ends a run that exceeds the user's limits for CPU time or wall-clock time.
 #pragma once
 
 #include <thread>
 
 namespace scx {
 
-/// While it lives, the process gets SIGPROF when it has used so many seconds of CPU time, and SIGALRM when so
-/// many have passed; again every 10 s, should it still run. A negative limit is none. ConsoleControl hears
-/// it.
+/// While it exists, the process gets SIGPROF after `cpuTimeLimit` seconds of CPU time, and SIGALRM after
+/// `runTimeLimit` seconds, both again every 10 s. ConsoleControl handles them. Negative: no limit.
 class RunLimits {
  public:
   RunLimits(double cpuTimeLimit, double runTimeLimit);
   ~RunLimits();
   RunLimits(const RunLimits&) = delete;
 
-  /// The run has ended, and what is left to do may take its time. Only for readers who read nothing it waits
-  /// no longer than the limit says.
+  /// Call this when the run has ended. What is left to do isn't limited. But once the run time limit has
+  /// passed, output that nobody reads no longer blocks the process.
   void endRun();
 
  private:

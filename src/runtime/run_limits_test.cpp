@@ -28,7 +28,7 @@ struct RunLimitsTest : testing::Test {
     return true;
   }};
 
-  /// Never sleeps for long: under the thread sanitizer, a thread has to do something to get its signals.
+  /// Never sleeps for long: under the thread sanitizer, only a busy thread gets its signals.
   std::string await() {
     while (reason.wait_for(1ms) != std::future_status::ready) {
     }
@@ -53,7 +53,7 @@ TEST_F(RunLimitsTest, CountCpuTimeAndNotIdleTime) {
   EXPECT_EQ(reason.get(), "CPU time has been exceeded.");
 }
 
-TEST(RunLimits, HoldOnlyForTheRun) {
+TEST(RunLimits, EndWithTheRun) {
   { const RunLimits limits(1000, 1000); }
   for (const auto timer : {ITIMER_PROF, ITIMER_REAL}) {
     itimerval left;
@@ -62,7 +62,7 @@ TEST(RunLimits, HoldOnlyForTheRun) {
   }
 }
 
-TEST(RunLimits, KeepTheEndFromWaitingForReadersWhoReadNothing) {
+TEST(RunLimits, KeepUnreadOutputFromBlockingTheEnd) {
   const kt::TestFolder folder;
   const std::string path = folder / "pipe";
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);

@@ -1,4 +1,4 @@
-// What the command line asks of a run. The engine reads each setting when its time comes.
+// What the command line sets for a run. The engine reads each setting when it needs it.
 #pragma once
 
 #include <cstdint>
@@ -9,14 +9,14 @@
 namespace scx {
 
 struct RunSettings {
-  // Listings that replace the run.
+  // Listings to print instead of running the platform.
   bool listInstances = false;
   bool listMemory = false;
   bool listRegisters = false;
-  bool checkRegisters = false;  // also compare single answers of the debug interface with its lists
-  std::string listingFile;      // for all of them; empty for standard output
+  bool checkRegisters = false;  // also compare single records of the debug interface with its lists
+  std::string listingFile;      // for all listings; empty for standard output
 
-  /// An empty instance is the only processor.
+  /// An empty instance means the only processor.
   struct Breakpoint {
     std::string instance;
     uint64_t address;
@@ -37,7 +37,7 @@ struct RunSettings {
   std::vector<StartAddress> startAddresses;
   std::vector<MemoryDump> memoryDumps;
 
-  /// What the user asks for holds against a checkpoint's settings. In ticks of the scheduler.
+  /// What the user has set, in ticks of the scheduler. A checkpoint's settings don't replace it.
   std::optional<uint64_t> globalQuantum, minSyncLatency;
   std::string restoreDirectory;
   std::string saveDirectory;

@@ -24,7 +24,7 @@ std::chrono::milliseconds stopPeriod() {
 
 class scx_simcontroller final : public scx_simcontrol_if {
  public:
-  // Or else a processor that was paused before its first step would still take a whole quantum.
+  // By default, a processor that was paused before its first step would still run for a whole quantum.
   scx_simcontroller() { sc_core::sc_set_stop_mode(sc_core::SC_STOP_IMMEDIATE); }
 
   kt::v1_scheduler::SchedulerInterfaceForComponents& get_scheduler() override { return scheduler_; }
@@ -56,13 +56,13 @@ class scx_simcontroller final : public scx_simcontrol_if {
   scx_report_handler reports_;
   scheduler_mapping scheduler_{*this};
 
-  // Also held while the scheduler is told of a stop request, so that a request and the pause that serves it
-  // can't miss each other.
+  // Also held while the scheduler gets a stop request. Otherwise, the scheduler could serve the request
+  // before `isPauseRequested_` is set.
   std::mutex mutex_;
   Status status_ = Status::Running;
-  bool systemCStopped_ = false;  // it complains about a second time
-  bool shallPause_ = false;      // a stop was asked for, and neither has been served nor taken back by a run
-  bool runs_ = false;            // as everybody has been told
+  bool systemCStopped_ = false;    // SystemC warns if it is stopped twice
+  bool isPauseRequested_ = false;  // by stop(), until the pause begins or run() cancels it
+  bool runs_ = false;              // what the callbacks were told last
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -75,7 +75,7 @@ void scx_simcontroller::run() {
     tasks_.setPausing(false);
     tasks_.wake();
   } else {
-    shallPause_ = false;
+    isPauseRequested_ = false;
   }
 }
 
@@ -85,7 +85,7 @@ void scx_simcontroller::stop() {
   if (status_ == Status::Stopped || status_ == Status::Shutdown) return;
   scheduler_.stopRequest();
   tasks_.setPausing(true);
-  shallPause_ = true;
+  isPauseRequested_ = true;
 }
 
 bool scx_simcontroller::is_running() {
@@ -102,7 +102,7 @@ void scx_simcontroller::shutdown() {
     status_ = Status::Shutdown;
     tasks_.wake();
   }
-  // With a processor ahead of the board's clocks, the stop request waits for them: a checkpoint holds both.
+  // If a processor is ahead of the board's clocks, these catch up first: a checkpoint holds both.
   if (tasks_.isSimulationThread() && !scheduler_.isSomebodyAhead()) stopSystemC();
 }
 
@@ -110,8 +110,8 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   trace("stop_acknowledge(runnable=%p)", static_cast<void*>(&runnable));
   std::unique_lock lock(mutex_);
   runnable.clearStopRequest();
-  // Several may have asked for one pause: a client, and a processor at its breakpoint.
-  const bool pauses = std::exchange(shallPause_, false) && status_ == Status::Running;
+  // One pause can serve several requests, for example of a client and of a processor at a breakpoint.
+  const bool pauses = std::exchange(isPauseRequested_, false) && status_ == Status::Running;
   tasks_.setPausing(pauses);
   if (pauses) {
     status_ = Status::Stopped;
@@ -132,7 +132,7 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   lock.unlock();
   trace("shutdown");
   stopSystemC();
-  sc_core::wait(sc_core::SC_ZERO_TIME);  // the simulation ends here, and the caller takes no further step
+  sc_core::wait(sc_core::SC_ZERO_TIME);  // the simulation ends here; this call doesn't return
 }
 
 void scx_simcontroller::stopSystemC() {
@@ -159,7 +159,7 @@ void scx_simcontroller::remove_callback(scx_simcallback_if& callback) {
   std::erase(callbacks_, &callback);
 }
 
-// A callback may add or remove callbacks, or call the controller.
+// Holds no lock during the calls: a callback may add or remove callbacks, or call the controller.
 void scx_simcontroller::notifyAll(void (scx_simcallback_if::*notification)()) {
   std::vector<scx_simcallback_if*> callbacks;
   {

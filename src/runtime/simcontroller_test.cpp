@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Notes what the engine would hear, and lets others wait for it.
+/// Counts the calls that the engine would get, and lets other threads wait for them.
 class Log : public scx_simcallback_if {
  public:
   int running() { return get(running_); }
@@ -49,8 +49,8 @@ class Log : public scx_simcallback_if {
 struct Controller : Simulation {
   Controller() { controller->add_callback(log); }
   ~Controller() override { controller->remove_callback(log); }
-  /// Simulated time that never ends by itself.
-  void beatForEver() {
+  /// Keeps simulated time going until something ends the run.
+  void beatForever() {
     beat = scheduler->createTimer("beat", [this] { return ++beats, 1000; });
     beat->set(1000);
   }
@@ -61,7 +61,7 @@ struct Controller : Simulation {
 };
 
 TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
-  beatForEver();
+  beatForever();
   constexpr int rounds = 10'000;
   int calls = 0;
   std::thread client([&] {
@@ -73,7 +73,7 @@ TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
       EXPECT_FALSE(controller->is_running());
       EXPECT_EQ(beats, frozen);
       controller->run();
-      if (i % 2) continue;  // every other stop meets a simulation that hasn't taken up its run yet
+      if (i % 2) continue;  // every second stop comes before the simulation has continued
       log.awaitRunning(i);
       EXPECT_TRUE(kt::TaskQueue::instance().run([&] { ++calls; }));
       EXPECT_EQ(calls, i / 2 * 3);
@@ -87,9 +87,9 @@ TEST_F(Controller, ServesAnotherThreadTenThousandTimes) {
 }
 
 TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
-  beatForEver();
+  beatForever();
   controller->stop();
-  controller->run();  // so a program starts that isn't debugged
+  controller->run();  // as when a program starts without a debugger
   auto end = scheduler->createTimer("end", [this] { return controller->shutdown(), 0; });
   end->set(10'000);
   sc_core::sc_start();
@@ -98,11 +98,12 @@ TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
   EXPECT_EQ(scheduler->getCurrentTime(), 10'000u);
 }
 
-TEST_F(Controller, PausesOnceForAllWhoAskForIt) {
+TEST_F(Controller, PausesOnceForSeveralRequests) {
   struct Processor final : kt::v1_scheduler::SchedulerRunnable, scx_simcallback_if {
     explicit Processor(Controller& test) : test(test) {}
     void threadProc() override {
-      test.controller->stop();  // it has reached a breakpoint, and hears of it when time has followed
+      // It has reached a breakpoint, and gets the stop when simulated time has caught up.
+      test.controller->stop();
       test.scheduler->wait(1000);
       test.scheduler->stopAcknowledge(*this);
       test.controller->shutdown();
@@ -123,8 +124,8 @@ TEST_F(Controller, PausesOnceForAllWhoAskForIt) {
 }
 
 TEST_F(Controller, APausedSimulationIdlesAndCanBeEnded) {
-  beatForEver();
-  controller->stop();  // comes before the first step of the simulation
+  beatForever();
+  controller->stop();  // before the first step of the simulation
   std::thread client([&] {
     log.awaitIdle(2);
     EXPECT_EQ(beats, 0u);

@@ -31,8 +31,8 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
-/// It isn't destroyed when somebody calls exit() during a run: part of what the platform needs for its end
-/// would be gone by then.
+/// A plain pointer, so that exit() doesn't destroy the engine during a run: by then, parts that the platform
+/// needs for its end would be gone.
 SimulationEngine* theEngine = nullptr;
 
 constexpr const char* kMarshallingIsOff =
@@ -50,7 +50,7 @@ constexpr const char* kMarshallingIsOff =
 
 }  // namespace
 
-/// Prints what target programs say through the debug interface.
+/// Shows what target programs print through the debug interface.
 class SimulationEngine::TargetConsole final : public eslapi::KUMOCallbackObj {
  public:
   bool isSilent = false;
@@ -196,7 +196,7 @@ void SimulationEngine::connect() {
   announce(SimulationPhase::BeforeEndOfElaboration);
 }
 
-/// From now on debuggers and scripts find the components.
+/// Makes the components available to debuggers and scripts.
 void SimulationEngine::publishPlatform() {
   if (kumoLogWanted_) logDebugCalls();
   const kt::KUMOMap debugViews = platform_->populateKumoMap();
@@ -230,10 +230,9 @@ void SimulationEngine::init() {
   trace("init()");
   if (!enterPhase(QTR::PluginPhase::RegisterInstances, "RegisterInstances")) return requestShutdown();
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
-  trace("initDebug(): m_debugEnabled=%s", answer(debugEnabled_));
+  trace("initDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   attachConsole();
-  // The run that reset() asks for meets this stop, and the simulation starts without a pause. Without it, as
-  // when a debugger is expected, the simulation pauses before its first step.
+  // Requests a pause before the first step. Unless debuggers are expected, startRun() cancels it.
   ports_.stop();
   announce(SimulationPhase::EndOfElaboration);
   printListings();
@@ -251,7 +250,7 @@ void SimulationEngine::printListings() {
   if (instances) listInstances(targets_, out);
   if (memory) listMemory(targets_, out);
   if (registers) listRegisters(targets_, settings.checkRegisters, out);
-  if (out.flush() || name.empty()) return;  // standard output is looked at when the program ends
+  if (out.flush() || name.empty()) return;  // main.cpp checks standard output at the end
   getReportHandler().error(instances ? "list instance error"
                            : memory  ? "list memory error"
                                      : "list register error",
@@ -271,7 +270,7 @@ void SimulationEngine::reset() {
   platform_->reset();
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
-  trace("startDebug(): m_debugEnabled=%s", answer(debugEnabled_));
+  trace("startDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   if (kumoServerWanted_) {
     getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
     usage_.track("DebugServer", "KUMO");
@@ -279,14 +278,14 @@ void SimulationEngine::reset() {
   platform_->loader.loadPending();
   hasStarted_ = true;
   if (!settings.restoreDirectory.empty()) {
-    // After a failure nothing is saved: that could take the place of the very same checkpoint.
+    // If this fails, nothing is saved later: that could replace the checkpoint that couldn't be restored.
     const std::string saveDirectory = std::exchange(settings.saveDirectory, {});
     if (!restoreCheckpoint(targets_, *checkpoint_, settings.restoreDirectory)) return requestShutdown();
     settings.saveDirectory = saveDirectory;
   }
   setBreakpoints(targets_, settings.breakpoints);
   setStartAddresses(targets_, settings.startAddresses);
-  trace("initStatistics(): m_statEnabled=%s", answer(settings.statistics));
+  trace("initStatistics(): m_statEnabled=%s", boolText(settings.statistics));
   if (settings.statistics) statistics_ = std::make_unique<Statistics>(targets_);
   startLimits();
   startRun();
@@ -294,20 +293,20 @@ void SimulationEngine::reset() {
 
 void SimulationEngine::failAtLimit(const char* reason) {
   auto& report = getReportHandler();
-  report.setQuiet(false);  // the run fails, and whoever wants no information has to know why
+  report.setQuiet(false);  // users must know why the run fails, even with --quiet
   report.info("Simulation is stopping. Reason", "%s", reason);
   ++errorCount_;
   requestShutdown();
 }
 
 void SimulationEngine::startLimits() {
-  // Simulated time has 64 bits, and what is due after them would never come. The last quarter of an hour is
-  // left to those who look ahead.
+  // Simulated time has 64 bits. The run ends a quarter of an hour before it would overflow, because
+  // components calculate with times in the future.
   constexpr uint64_t lastTick = ~uint64_t{0} - (uint64_t{1} << 50);
   const double seconds = settings.simulatedTimeLimit;
   const uint64_t limit = seconds > 0 ? kt::secondsToTicks(seconds, scheduler()) : lastTick;
-  endOfTime_ = scheduler().createTimer("end of time", [this, isAsked = limit < lastTick] {
-    if (isAsked) {
+  endOfTime_ = scheduler().createTimer("end of time", [this, isUsersLimit = limit < lastTick] {
+    if (isUsersLimit) {
       getReportHandler().info("Simulation is stopping. Reason", "Simulated time has been exceeded.");
       requestShutdown();
     } else {
@@ -338,7 +337,7 @@ void SimulationEngine::resetAgain() {
   ports_.tellReset();
 }
 
-/// Scripts can look at the board once more. One that never answers doesn't hold the end for long.
+/// Lets scripts look at the board once more. One that never answers delays the end by a second.
 void SimulationEngine::announceEnd() {
   auto& tasks = kt::TaskQueue::instance();
   tasks.open();
@@ -358,24 +357,24 @@ void SimulationEngine::end() {
   ports_.simShutdown();
   shutdown();
   controller_.remove_callback(*this);
-  trace("collectStatistics(): m_statEnabled=%s", answer(settings.statistics));
+  trace("collectStatistics(): m_statEnabled=%s", boolText(settings.statistics));
   std::string summary;
   if (statistics_)
     summary = statistics_->summary(getName(), kt::ticksToSeconds(scheduler().getCurrentTime(), scheduler()));
   if (!isSingleThreaded_) trace("endCpuTimeLimits()");
   if (limits_) limits_->endRun();
-  trace("endDebug(): m_debugEnabled=%s", answer(debugEnabled_));
+  trace("endDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   kt::TaskQueue::instance().close();
   detachConsole();
-  plugins.release(kKUMOServerPlugin);  // which looks at all targets, other plug-ins among them
-  // With SystemC's own actions, errors throw after they were shown. The end goes on.
+  plugins.release(kKUMOServerPlugin);  // before other plug-ins, which it uses as targets
+  // With SystemC's default actions, errors throw after they have been shown. The run must still end properly.
   const auto keep = [](const auto& write) {
     try {
       write();
     } catch (const sc_core::sc_report&) {
     }
   };
-  if (hasStarted_) {  // or there is nothing to keep
+  if (hasStarted_) {  // otherwise, there is nothing to save
     keep([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
     if (const std::string& directory = settings.saveDirectory; !directory.empty())
       keep([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
@@ -390,7 +389,7 @@ void SimulationEngine::end() {
   plugins.release();
   targets_.removeFronts();
   exitCodes_.reset();
-  trace("printStatistics(): m_statEnabled=%s", answer(settings.statistics));
+  trace("printStatistics(): m_statEnabled=%s", boolText(settings.statistics));
   std::cout << summary << std::flush;
   kt::SingletonRegistry::dropHold(&interfaces_);
 }
@@ -401,8 +400,8 @@ void SimulationEngine::requestShutdown() {
     shutdown();
   else
     tasks.post([this] { shutdown(); }, this);
-  // Or a client that never answers could keep the run from its end. Not before it has been told of that: it
-  // would run on without waiting for real time, thousands of times faster when the target sleeps.
+  // Otherwise, a client that never answers could keep the run from ending. This must come last: it also ends
+  // the waits for real time, and a run that hasn't got the request yet would race ahead.
   tasks.endWaits();
 }
 
@@ -413,7 +412,7 @@ void SimulationEngine::shutdown() {
   if (connected_) controller_.shutdown();
 }
 
-// ---- What the controller tells
+// ---- Calls from the controller
 
 void SimulationEngine::notify_running() {
   trace("notify_running()");
@@ -425,14 +424,14 @@ void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
   ports_.tellStopped();
   sorel_->timeChanged(false);
-  // Without anybody who could let it run again, a stopped simulation is over.
+  // If nobody can let it run again, a stopped simulation is over.
   const bool isOver = !debugEnabled_ && !targets_.hasDebuggers();
   const auto tell = [isOver](const std::string& reason) {
     const char* const title = isOver ? "Simulation is stopping. Reason" : "Simulation is paused. Reason";
     getReportHandler().info(title, "%s", reason.c_str());
   };
   if (lastCycle_ > 0 && countCycles(targets_).value_or(lastCycle_) >= lastCycle_) {
-    lastCycle_ = 0;  // the limit holds once
+    lastCycle_ = 0;  // the limit applies only once
     tell("Cycle limit has been exceeded.");
   } else if (const auto address = findReachedBreakpoint(targets_, settings.breakpoints)) {
     tell(kt::formatText("Breakpoint at %#llx has been reached.", static_cast<unsigned long long>(*address)));
@@ -449,7 +448,7 @@ void SimulationEngine::notify_idle() {
 void SimulationEngine::message(const std::string& text, int severity) {
   trace("message('%s')", getName().c_str());
   auto& report = getReportHandler();
-  // The place in this file would send users the wrong way.
+  // A source line of this file would only mislead users.
   const ReportTitle name(getName().c_str(), "(unknown)", 0);
   switch (kt::MessageLevel(severity)) {
     case kt::MessageLevel::Fatal:

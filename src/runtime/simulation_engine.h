@@ -33,7 +33,7 @@ namespace scx {
 class ExportedVirtualSubsystem;
 class SorelControl;
 
-/// The steps of a run as plug-ins and debuggers are told of them.
+/// The steps of a run, as plug-ins and debuggers are told about them.
 enum class SimulationPhase : uint32_t {
   InitialPluginLoadingComplete,
   InstantiateEnter,
@@ -57,11 +57,11 @@ enum class SimulationPhase : uint32_t {
   TerminateLeave,
 };
 
-/// All of it is for the simulation thread, except what says that any thread may call it. Components see the
+/// Only the simulation thread may use it, except for functions that any thread may call. Components see the
 /// engine as a component with the ports of components/view/execution_control.h.
 class SimulationEngine final : public kt::SimulationContext, private scx_simcallback_if {
  public:
-  /// Creates the process's engine; a second call keeps the first one. The controller outlives it.
+  /// Creates the engine of the process, unless there is one already. The controller must exist longer.
   static void create(const std::string& name, scx_simcontrol_if& controller);
   static void destroy();
   ~SimulationEngine() override;
@@ -70,15 +70,16 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   RunSettings settings;
   kt::PluginManager plugins{interfaces_};
 
-  /// There is one platform; a second one is refused with an error.
+  /// There can be only one platform: a second one is an error, and isn't registered.
   void registerSubsystem(ExportedVirtualSubsystem& platform);
   void unregisterSubsystem(ExportedVirtualSubsystem& platform);
 
-  /// Parameters by their full names, "instance.parameter". A failure is reported and gives false.
+  /// Sets or gets a parameter by its full name, "instance.parameter". Returns false if that fails;
+  /// setParameter() also reports why.
   bool setParameter(const std::string& name, const std::string& value);
   bool getParameter(const std::string& name, std::string& value);
-  /// The same as a truth value or an integer. False, and `value` stays, when the text isn't wholly such a
-  /// value or doesn't fit.
+  /// Gets a parameter as a bool or an integer. If its text isn't a valid value of this type, returns
+  /// false and leaves `value` unchanged.
   template <std::integral T>
   bool getParameter(const std::string& name, T& value) {
     std::string text;
@@ -86,52 +87,53 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
     if (found) value = *found;
     return found.has_value();
   }
-  /// False when the file has an error; each has been reported.
+  /// Reports every error in the file, and returns false if there is one.
   bool readConfigurationFile(const std::string& file);
   std::vector<eslapi::KUMOParameterInfo_t> listParameterInformation();
   std::map<std::string, std::string> listParameterValues();
 
-  /// Loads that are asked for before the platform has been reset wait until then.
+  /// Before the platform has been reset, these only note what to load then.
   void loadApplication(const std::string& instance, const std::string& file);
   void loadApplicationAll(const std::string& file) { loadApplication("*", file); }
   void loadData(const std::string& instance, const std::string& file, const std::string& address);
   void loadDataAll(const std::string& file, const std::string& address) { loadData("*", file, address); }
 
-  /// Whether debuggers may come. The run then waits for them, unless `runSimulation` is set.
+  /// Lets debuggers use the simulation: through the KUMO server, or only inside the process with `debugOnly`.
+  /// The run then waits for them, unless `runSimulation` is set. Returns false if there can be no debuggers.
   bool enableDebug(bool kumoServer, bool runSimulation, bool debugOnly);
-  /// Whether all debug calls are logged. The environment can ask for that, too, with KT_ENABLE_KUMO_LOG,
-  /// which may name a file that says what to leave out.
+  /// Turns the log of all debug calls on. The environment variable KT_ENABLE_KUMO_LOG does the same, and can
+  /// name a file that says what to leave out.
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();
   void stopSorelServer();
   void enableSorelLog(unsigned level);
-  /// Starts the reports of what is used of the platform.
+  /// Starts to report which parts of the platform are used.
   void doAnalytics();
 
-  // The steps of a run, as SystemC comes to them. Each does its work once.
+  // The steps of a run, called in SystemC's phases. Further calls do nothing.
   void connect();  // before the end of elaboration
   void init();     // at the end of elaboration
   void reset();    // at the start of simulation
   void end();      // at the end of simulation
 
-  /// Brings a platform that isn't running back to its first state.
+  /// Resets a platform that isn't running.
   void resetAgain();
 
-  /// Ends the run at the next safe point. From any thread, but not from a signal handler: it takes locks.
+  /// Ends the run at the next safe point. Any thread may call it, but no signal handler: it takes locks.
   void requestShutdown();
-  /// The same for a run that has lasted too long, which makes it a failure. For the simulation thread.
+  /// The same for a run that has exceeded a limit: it counts as failed. Only for the simulation thread.
   void failAtLimit(const char* reason);
   bool isEnding() const { return shutdownRequested_ || ended_; }
-  /// No thread of the program's own may disturb a run that is compared with others.
+  /// Whether the program must not start any threads, because runs that are to be compared could then differ.
   bool isSingleThreaded() const { return isSingleThreaded_; }
-  /// The platform exists and has its programs. Nobody looks at requests before.
+  /// Whether the platform is built and its programs are loaded. Before that, no requests are served.
   bool hasStarted() const { return hasStarted_; }
 
-  /// A message of a component; an error counts towards the exit code of the program.
+  /// Shows a message of a component. After an error, the program's exit code isn't 0.
   void message(const std::string& text, int severity);
 
-  /// Errors that models reported, plug-ins that failed, and limits that ended the run.
+  /// Counts errors that models have reported, plug-ins that have failed, and limits that have ended the run.
   uint64_t getModelErrorCount() const { return errorCount_ + plugins.failures(); }
   const std::vector<ModelExitRecord>& getModelExitRecords() const { return exitRecords_; }
 
@@ -140,10 +142,10 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler() { return controller_.get_scheduler(); }
   scx_simcontrol_if& controller() { return controller_; }
 
-  /// Runs something that makes targets print, without showing it here.
+  /// Does the work without showing what targets print meanwhile.
   void withoutConsole(const std::function<void()>& work);
 
-  // What components see of the engine
+  // The engine's interface for components
   kt::Component* getSimulationEngine() override { return &ports_.component(); }
   eslapi::KUInterfaceRegistry* getGlobalInterface() override { return &interfaces_; }
   void registerControlTarget(kt::ControlTarget& target, const std::string& instance) override {
@@ -194,7 +196,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   bool runSimulation_ = true;
   bool kumoServerWanted_ = false;
   bool kumoLogWanted_ = false;
-  uint64_t lastCycle_ = 0;  // of a run with a cycle limit
+  uint64_t lastCycle_ = 0;  // where the cycle limit ends the run; 0 for no limit
 
   bool connected_ = false;
   bool initialized_ = false;
@@ -217,11 +219,11 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::unique_ptr<SorelControl> sorel_;
 };
 
-/// Debug calls and Sorel messages that come on this thread are served on it. It must never run beside the
-/// simulation thread.
+/// Debug calls and Sorel messages from this thread run on it, and not on the simulation thread. The two
+/// threads must never run at the same time.
 void scx_register_synchronous_thread(std::thread::id thread);
 
-/// The process's engine; without one the program ends with a message.
+/// The engine of the process. If there is none, prints a message and ends the program.
 SimulationEngine& getSimulationEngine();
 
 }  // namespace scx

@@ -114,11 +114,11 @@ struct Engine : Simulation {
   std::unique_ptr<PlatformModule> module;
 };
 
-TEST_F(Engine, LeadsThePlatformThroughItsLife) {
+TEST_F(Engine, DrivesThePlatformThroughItsLifeCycle) {
   EXPECT_STREQ(module->kind(), "scx_evs_Board");
   engine().loadApplicationAll("demo.elf");
   engine().settings.startAddresses = {{"cpu1", 0x80}};
-  kt::TaskQueue::instance().post([] { story += "client "; });  // who comes early finds the program loaded
+  kt::TaskQueue::instance().post([] { story += "client "; });  // must wait until the program is loaded
   runFor(1000);
   EXPECT_EQ(scheduler->getCurrentTime(), 1000u);
   EXPECT_EQ(
@@ -127,7 +127,7 @@ TEST_F(Engine, LeadsThePlatformThroughItsLife) {
   EXPECT_EQ(engine().getModelErrorCount(), 0u);
 }
 
-TEST_F(Engine, GathersExitCodesAndErrorsOfModels) {
+TEST_F(Engine, CollectsExitCodesAndErrorsOfModels) {
   EXPECT_TRUE(engine().setParameter("cpu1.speed", "99"));
   runFor(10);
   ASSERT_EQ(engine().getModelExitRecords().size(), 1u);
@@ -145,16 +145,16 @@ TEST_F(Engine, EndsWithAPlatformThatCouldNotBeBuilt) {
   EXPECT_EQ(story, "cpu0.init cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
 }
 
-TEST_F(Engine, ComesToItsEndThoughAnErrorIsThrownThere) {
+TEST_F(Engine, EndsProperlyAlthoughAnErrorIsThrown) {
   const kt::TestFolder folder;
   engine().settings.memoryDumps = {{.instance = "cpu9", .file = "/dev/null", .size = 4}};
   engine().settings.saveDirectory = folder.path;
   EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
-  EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint comes all the same";
+  EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint is still saved";
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
 }
 
-TEST_F(Engine, RestoresTheSchedulersSettingsThatTheUserLeavesOpen) {
+TEST_F(Engine, RestoresTheSchedulersSettingsUnlessTheUserHasSetThem) {
   const kt::TestFolder folder;
   const cp::Files files(folder.path, "engine");
   RunSettings settings;
@@ -169,7 +169,7 @@ TEST_F(Engine, RestoresTheSchedulersSettingsThatTheUserLeavesOpen) {
   EXPECT_EQ(scheduler->getMinSyncLatency(), 10u);
 }
 
-TEST_F(Engine, EndsBeforeItHasBegunWhenAskedTo) {
+TEST_F(Engine, CanEndBeforeItHasStarted) {
   engine().requestShutdown();
   runFor(10);
   EXPECT_EQ(scheduler->getCurrentTime(), 0u);
@@ -183,7 +183,7 @@ TEST_F(Engine, EndsTheRunBeforeSimulatedTimeDoes) {
   EXPECT_GT(kt::ticksToSeconds(scheduler->getCurrentTime(), *scheduler), 213 * 24 * 3600);
 }
 
-TEST_F(Engine, ListsThePlatformInPlaceOfARun) {
+TEST_F(Engine, ListsThePlatformInsteadOfRunningIt) {
   engine().settings.listInstances = true;
   testing::internal::CaptureStdout();
   sc_core::sc_start();
@@ -223,7 +223,7 @@ struct Probe final : eslapi::KUMO {
   int64_t gain = 0;
 };
 
-TEST_F(Engine, LoadsAndSetsTheTargetsOfOthers) {
+TEST_F(Engine, LoadsProgramsAndSetsParametersOfEmbeddersTargets) {
   Probe probe, other;
   engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, probe);
   engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, other);
@@ -239,7 +239,7 @@ TEST_F(Engine, LoadsAndSetsTheTargetsOfOthers) {
   EXPECT_EQ(other.program, "");
 }
 
-TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
+TEST_F(Engine, StopsUsingATargetThatIsRemoved) {
   auto probe = std::make_unique<Probe>();
   Probe other;
   engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, *probe);
@@ -258,11 +258,11 @@ TEST_F(Engine, LetsGoOfATargetThatIsTakenBack) {
   EXPECT_THROW(find("component.board.probe"), sorel::SorelErrorException);
   const auto properties = client.call<std::map<std::string, sorel::SorelValue>>(
       find("component.board.other").instId, "instance_getProperties");
-  EXPECT_EQ(properties.at("componentName").toString(), "Other") << "though it stands in another place now";
+  EXPECT_EQ(properties.at("componentName").toString(), "Other") << "although it has moved in the list";
   engine().targets().unregisterTarget("lab.other");
 }
 
-/// Lets the simulation run from its first pause to another, and ends it there.
+/// Lets the simulation run from its first pause to a second one, and ends it there.
 struct ShortVisit final : scx_simcallback_if {
   explicit ShortVisit(scx_simcontrol_if& controller) : controller(controller) {}
   void notify_running() override { controller.stop(); }
@@ -292,13 +292,13 @@ TEST_F(Engine, TellsClientsWhenTimeStartsAndStops) {
   EXPECT_EQ(told, (std::vector<bool>{true, false})) << "the first pause comes before the start";
 }
 
-TEST_F(Engine, RefusesAPluginThatComesTooLate) {
+TEST_F(Engine, RefusesAPluginThatIsLoadedTooLate) {
   engine().connect();
   engine().plugins.load("<<internal><DataPrefetch>>");
   EXPECT_EQ(engine().plugins.failures(), 1u);
 }
 
-TEST_F(Engine, HearsWhatIsUsed) {
+TEST_F(Engine, AcceptsReportsOfWhatIsUsed) {
   EXPECT_TRUE(kt::reportAnalytics(&engine(), "ZurnIP", "Core"));
   EXPECT_FALSE(kt::reportAnalytics(nullptr, "ZurnIP", "Core"));
 }
@@ -322,7 +322,7 @@ TEST_F(FilteredEngine, HasOnlyTheParametersThatPassAFilter) {
   EXPECT_TRUE(engine().setParameter("cpu0.speed", "2"));
 }
 
-/// Stands before a view, hears of every call and passes it on, as a log does.
+/// A front that counts calls and passes them on.
 struct Listener final : eslapi::KUMO {
   Listener(eslapi::KUMO& listenedTo) : view(listenedTo) {}
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -339,7 +339,7 @@ struct Listener final : eslapi::KUMO {
   eslapi::KUMO& view;
 };
 
-TEST_F(Engine, LetsALogStandBeforeADebugView) {
+TEST_F(Engine, LetsAFrontReceiveTheCallsToADebugView) {
   engine().targets().makeFront = [](const std::string& instance,
                                     eslapi::KUMO& view) -> std::unique_ptr<eslapi::KUMO> {
     if (instance != "board.cpu0") return nullptr;

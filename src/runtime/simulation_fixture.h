@@ -1,4 +1,4 @@
-// For tests that run SystemC: each test has a simulation of its own.
+// For tests that run SystemC: each test has its own simulation.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,10 +15,10 @@
 namespace scx {
 
 struct Simulation : testing::Test {
-  /// The environment holds from the start of the simulation on.
+  /// Sets environment variables before the simulation starts.
   explicit Simulation(const std::map<const char*, const char*>& environment = {}) {
     for (auto [name, value] : environment) setenv(name, value, 1);
-    // SystemC can't take a simulation down again; the old ones stay.
+    // SystemC can't delete a simulation, so the old ones stay.
     static auto& simulations = *new std::vector<sc_core::sc_simcontext*>;
     simulations.push_back(new sc_core::sc_simcontext);
     sc_core::sc_curr_simcontext = sc_core::sc_default_global_context = simulations.back();

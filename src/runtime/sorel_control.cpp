@@ -58,7 +58,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
 
 SorelControl::~SorelControl() { global_.announceShutdown(); }
 
-/// Both are the same number: whatever clients ask for is done on the simulation thread.
+/// Both ids are the same, because all requests of clients run on the simulation thread.
 void SorelControl::addThreadIds() {
   auto& resources = instance_.get<SorelInstanceResource>();
   resources.beginResourceGroup(
@@ -153,7 +153,7 @@ void SorelControl::withdrawComponent(const eslapi::KUMO& debugView) {
 
 void SorelControl::followThread() { simulationThread_ = currentThreadId(); }
 
-// ---- Parameters of a platform that doesn't exist yet
+// ---- The parameters that the platform is built with
 
 std::vector<ResourceInfo> SorelControl::listParameters() {
   std::vector<ResourceInfo> infos;

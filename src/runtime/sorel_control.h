@@ -1,5 +1,5 @@
-// The engine's part in the Sorel interface: clients control the simulation through its own instance, and find
-// every component as another one.
+// The engine's part of the Sorel interface: clients control the simulation through the engine's own instance,
+// and every component has another instance.
 #pragma once
 
 #include <cstdint>
@@ -33,25 +33,25 @@ class SorelControl final : public kt::KUSorelInterface {
   ~SorelControl() override;
 
   void setLogLevel(unsigned level) { global_.setLogLevel(level); }
-  /// Both report what goes wrong. Starting answers the server's port, or 0. A running server only prints its
-  /// port, if the user wants to see it.
+  /// Returns the server's port; after an error, reports it and returns 0. If the server is already running,
+  /// this only prints its port, if the user wants to see it.
   uint16_t startServer(uint16_t minPort, uint16_t maxPort);
   void stopServer();
 
   void announce(SimulationPhase phase);
-  /// Tells clients when time starts or stops. The pause before the first step is neither.
+  /// Tells clients when simulated time starts or stops, but not about the pause before the first step.
   void timeChanged(bool isRunning) {
     if (std::exchange(isRunning_, isRunning) != isRunning) time_.notifySimulationTimeEvent();
   }
 
-  /// The factory of a plug-in that speaks Sorel. Throws when its library can't be loaded.
+  /// The factory of a plug-in that uses Sorel. Throws if its library can't be loaded.
   SorelPluginFactory& openPlugin(const std::string& path);
 
-  /// Each component becomes an instance as soon as there is anybody to see it: a server, a plug-in.
+  /// Creates an instance for each component, as soon as there is a server or a plug-in that can use it.
   void publishComponents(const kt::KTTraceManager& traces);
   void withdrawComponents();
   void withdrawComponent(const eslapi::KUMO& debugView);
-  /// The simulation runs on the calling thread from now on.
+  /// Call this on the thread that runs the simulation from now on.
   void followThread();
 
  private:
@@ -71,9 +71,9 @@ class SorelControl final : public kt::KUSorelInterface {
   sorel::SorelInstanceSimulationTime& time_ = instance_.get<sorel::SorelInstanceSimulationTime>();
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
   bool isRunning_ = false;
-  std::string simulationThread_;  // as clients read it
+  std::string simulationThread_;  // its id, as clients read it
   bool expectsCallers_ = false;
-  const kt::KTTraceManager* traces_ = nullptr;  // while components are to be seen
+  const kt::KTTraceManager* traces_ = nullptr;  // null unless the components are published
   std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
   std::map<std::string, std::unique_ptr<SorelPluginFactory>> plugins_;
 };

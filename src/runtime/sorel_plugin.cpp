@@ -13,13 +13,14 @@ using namespace sorel;
 
 namespace {
 
-/// Users give all that isn't a plain integer as text, which the plug-in's own description makes a value of.
+/// Whether users give the parameter as text. The plug-in's description of the parameter says how to convert
+/// it. Only plain integers are given as numbers.
 bool isText(const ResourceInfo& parameter) {
   return parameter.isString() || parameter.type == "numericFp" || !parameter.enums.empty() ||
          parameter.bitWidth > 64;
 }
 
-/// What the text stands for; nothing when that doesn't suit the parameter.
+/// The value of a text. Returns nothing if the parameter doesn't accept it.
 std::optional<SorelValue> valueOf(const std::string& text, const ResourceInfo& parameter) {
   const auto value = parameterValueFromText(text, parameter);
   if (!value) return {};
@@ -30,7 +31,7 @@ std::optional<SorelValue> valueOf(const std::string& text, const ResourceInfo& p
 
 int64_t firstOf(const Words& words) { return words.empty() ? 0 : static_cast<int64_t>(words[0]); }
 
-/// An instance may lack a function; then it answers like this.
+/// Calls a function of an instance. If the instance doesn't have it, returns `otherwise`.
 template <class Result>
 Result callOr(Result otherwise, SorelInstance& caller, uint64_t id, const char* function,
               const Members& args = {}) {
@@ -43,7 +44,7 @@ Result callOr(Result otherwise, SorelInstance& caller, uint64_t id, const char* 
 
 }  // namespace
 
-/// A library that makes no plug-ins only wants to take part.
+/// Some libraries can't create plug-ins: they only register instances.
 SorelPluginFactory::SorelPluginFactory(SorelInstance& engine, const std::string& path) : engine_(engine) {
   SorelValueMap maker;
   maker["name"] = "plugin_instantiate";

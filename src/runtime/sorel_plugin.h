@@ -1,4 +1,4 @@
-// Plug-ins that speak Sorel, made to look like all others.
+// Lets the plug-in manager use plug-ins that speak Sorel like all others.
 #pragma once
 
 #include <string>
@@ -10,10 +10,10 @@
 
 namespace scx {
 
-/// A library registers Sorel instances; those of them that can make plug-ins are its factory.
+/// The factory of a library. It uses those Sorel instances of the library that can create plug-ins.
 class SorelPluginFactory final : public QTR::v1::PluginFactory {
  public:
-  /// Loads the library through the engine's instance. Throws when that fails.
+  /// Loads the library through the engine's instance. Throws if that fails.
   SorelPluginFactory(sorel::SorelInstance& engine, const std::string& path);
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -28,7 +28,7 @@ class SorelPluginFactory final : public QTR::v1::PluginFactory {
   void Release() override {}
 
  private:
-  /// Sorel plug-ins find the simulation, and its end, through Sorel.
+  /// An empty instance: Sorel plug-ins find the simulation, and learn about its end, through Sorel.
   struct Instance final : QTR::v0::PluginInstance {
     eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                          uint32_t* actualRevision) override {
@@ -40,7 +40,7 @@ class SorelPluginFactory final : public QTR::v1::PluginFactory {
   };
 
   sorel::SorelInstance& engine_;
-  std::vector<uint64_t> makers_;  // instance ids
+  std::vector<uint64_t> makers_;  // the ids of the instances that can create plug-ins
   std::vector<sorel::ResourceInfo> parameters_;
   Instance instance_;
 };

@@ -17,19 +17,18 @@ struct CpuTime {
 };
 CpuTime getProcessTimes();
 
-/// Measures from its creation on. The processors must be there until the end.
+/// Measures from its creation. The processors must still exist when summary() is called.
 class Statistics {
  public:
   explicit Statistics(const DebugTargets& targets) : targets_(targets) {}
 
-  /// The summary as text.
   std::string summary(const std::string& simulationName, double simulatedSeconds) const;
 
  private:
   std::map<std::string, uint64_t> countInstructions() const;  // by instance
 
   const DebugTargets& targets_;
-  const std::map<std::string, uint64_t> countsBefore_ = countInstructions();  // a checkpoint has some
+  const std::map<std::string, uint64_t> countsBefore_ = countInstructions();  // not 0 in a restored run
   const CpuTime cpuStart_ = getProcessTimes();
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };

@@ -22,7 +22,7 @@
 namespace scx {
 namespace {
 
-/// The files in a folder of the kernel's that are named by numbers: open files, or threads.
+/// The entries of a folder in /proc whose names are numbers: open files, or threads.
 std::vector<int> numbersIn(const char* folder) {
   std::vector<int> numbers;
   std::error_code none;
@@ -31,8 +31,8 @@ std::vector<int> numbersIn(const char* folder) {
   return numbers;
 }
 
-/// Whether the run's own output goes there. Pipes and sockets without a name are plug-ins' ways to processes
-/// of their own, which may take their time.
+/// Whether a file receives the run's own output. Pipes and sockets without a name belong to plug-ins that
+/// talk to their own processes, which may take their time.
 bool isRunsOutput(int file) {
   const auto nameOf = [](int file) {
     std::error_code none;
@@ -42,21 +42,21 @@ bool isRunsOutput(int file) {
   return name.is_absolute() || name == nameOf(STDOUT_FILENO) || name == nameOf(STDERR_FILENO);
 }
 
-/// The files that take none of the run's output at the moment.
+/// The open files that can't take any more of the run's output at the moment.
 std::vector<int> findFullOutputs() {
   std::vector<int> full;
   for (const int file : numbersIn("/proc/self/fd")) {
     const int flags = fcntl(file, F_GETFL);
-    // What doesn't hold up its writers has somebody who looks after it.
+    // Non-blocking files don't hold up the run: the code that writes to them handles this.
     if (flags < 0 || flags & O_NONBLOCK || (flags & O_ACCMODE) == O_RDONLY || !isRunsOutput(file)) continue;
     pollfd output{file, POLLOUT, 0};
-    int unread;  // which devices of other kinds don't know
+    int unread;  // other kinds of devices don't support this request
     if (poll(&output, 1, 0) == 0 && ioctl(file, FIONREAD, &unread) == 0) full.push_back(file);
   }
   return full;
 }
 
-/// Whoever waits in a write goes on with what is left of it, to the file that has its number now.
+/// Interrupts all blocked writes. Each continues with the rest, to the file that has the same number now.
 void interruptWriters() {
   struct sigaction goOn = {};
   goOn.sa_handler = [](int) {};
@@ -65,8 +65,8 @@ void interruptWriters() {
   for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
 }
 
-/// How much the process has written, where the kernel counts it. An interrupted write counts at once, a long
-/// one otherwise only at its end.
+/// How much the process has written, if the kernel counts it. Long writes count when they end or are
+/// interrupted.
 std::string countWritten() {
   std::ifstream counts("/proc/self/io");
   std::string read, written;

@@ -1,4 +1,4 @@
-// Lets a run that is to end do so though somebody reads nothing of what it writes.
+// Lets a run end even if nobody reads its output.
 #pragma once
 
 #include <stop_token>
@@ -6,8 +6,8 @@
 
 namespace scx {
 
-/// Until it is told to stop: whoever waits to write output to a pipe or a terminal from which nobody has
-/// taken anything for 3 s goes on, and fails as on a full disk. Standard error tells that, after `reason`.
+/// Works until `stop` is requested. If nobody has read from a pipe or terminal for 3 s, all writes to it
+/// fail, as on a full disk, even those that have begun. Standard error then gets a message, after `reason`.
 void releaseStuckWriters(std::stop_token stop, const std::string& reason);
 
 }  // namespace scx

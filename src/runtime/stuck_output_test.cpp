@@ -12,7 +12,7 @@
 namespace scx {
 namespace {
 
-TEST(StuckOutput, ASlowTerminalGetsAll) {
+TEST(StuckOutput, ASlowTerminalGetsEverything) {
   int ends[2];
   ASSERT_EQ(openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr), 0);
   const kt::FileDescriptor screen(ends[0]);
@@ -22,7 +22,7 @@ TEST(StuckOutput, ASlowTerminalGetsAll) {
     while (read(screen.get(), part, sizeof part) > 0)
       std::this_thread::sleep_for(std::chrono::milliseconds(200));
   });
-  const kt::FileDescriptor output(ends[1]);  // goes first, which ends the reader
+  const kt::FileDescriptor output(ends[1]);  // is closed first, which ends the reader
   const std::string text(100'000, 'x');
   for (size_t done = 0; done < text.size();) {
     const ssize_t count = write(output.get(), text.data() + done, text.size() - done);

@@ -10,13 +10,13 @@
 
 namespace scx {
 
-/// They live in the targets. A name is the target's, a dot and the parameter's own. Failures are reported.
+/// The targets hold the values. A full name is "target.parameter". Failures are reported.
 class TargetParameters {
  public:
   explicit TargetParameters(const DebugTargets& targets) : targets_(targets) {}
 
-  /// Whether the target took the value; nothing when there is no such parameter. Once the platform has been
-  /// reset, only run-time parameters can change.
+  /// Returns whether the target accepted the value, or nothing if there is no such parameter. Once the
+  /// platform has been reset, only run-time parameters can change.
   std::optional<bool> set(const std::string& name, const std::string& text, bool isReset);
   bool get(const std::string& name, std::string& text) const;
   std::vector<eslapi::KUMOParameterInfo_t> list() const;

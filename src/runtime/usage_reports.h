@@ -1,4 +1,4 @@
-// What the engine and components tell of their use, on the way to the client that reports it.
+// Collects what the engine and components report about their use, for the client that sends it.
 #pragma once
 
 #include <memory>
@@ -14,12 +14,12 @@ namespace scx {
 
 class UsageReports {
  public:
-  /// Gives the engine its port "$analytics".
+  /// Adds the port "$analytics" to the engine.
   explicit UsageReports(kt::Component& engine);
 
-  /// Makes the client, which hears of all that there has been. Those who validate a platform don't use it.
+  /// Creates the client and sends it all earlier reports. Does nothing for validation platforms.
   void start(const std::string& platform);
-  /// False when the client refuses it.
+  /// Returns false if the client refuses the report.
   bool track(const std::string& feature, const std::string& kind);
 
  private:

@@ -1,4 +1,4 @@
-// What simulated time costs on the host.
+// Measures what simulated time costs on the host.
 #include <benchmark/benchmark.h>
 
 #include <functional>
@@ -6,7 +6,7 @@
 
 #include "runtime/simcontroller.h"
 
-extern "C" int sc_main(int, char**) { return 0; }  // SystemC's library wants one
+extern "C" int sc_main(int, char**) { return 0; }  // SystemC's library needs one
 
 namespace scx {
 namespace {
@@ -17,7 +17,7 @@ struct Body : kt::v1_scheduler::SchedulerRunnable {
   std::function<void()> work;
 };
 
-/// Runs the work on a thread of a simulation of its own.
+/// Runs the work on a thread of a new simulation.
 void simulate(const std::function<void(kt::v1_scheduler::SchedulerInterfaceForComponents&)>& work) {
   sc_core::sc_report_handler::set_actions(sc_core::SC_INFO, sc_core::SC_DO_NOTHING);
   sc_core::sc_curr_simcontext = sc_core::sc_default_global_context = new sc_core::sc_simcontext;

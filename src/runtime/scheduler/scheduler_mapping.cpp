@@ -19,7 +19,7 @@ using Traces = SchedulerTraces;
 
 namespace {
 
-using Number = unsigned long long;  // as printf knows it
+using Number = unsigned long long;  // the type for printf's %llu
 
 constexpr Trace trace("scx::scheduler_mapping"), threadTrace("scx::scheduler_mapping_Thread"),
     processTrace("scx::scheduler_mapping_sc_thread"), timerTrace("scx::scheduler_mapping_Timer"),
@@ -32,7 +32,7 @@ bool isOne(const char* variable) {
 }
 
 int stackSize(const SchedulerRunnable& runnable) {
-  // SystemC refuses less than three pages of the host, which may have 64 KiB, and makes one of them a guard.
+  // SystemC needs at least three pages, one of them as a guard. On some hosts, a page has 64 KiB.
   const uint64_t page = sysconf(_SC_PAGESIZE);
   const uint64_t least = std::max<uint64_t>(0x20000, 3 * page), most = 0x80000000 - page;
   uint64_t asked = runnable.getThreadProperty(ThreadProperty::StackSize).value_or(0);
@@ -95,7 +95,7 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     if (traces(Traces::Threads)) threadTrace("start() name=%s returned", name_.c_str());
   }
 
-  /// After a wait: the quantum ends where the thread should wait again.
+  /// Called after a wait. The quantum ends where the thread should wait again.
   void setNextQuantum() {
     const uint64_t ticks = scheduler_.getNextSyncPoint();
     if (traces(Traces::Threads)) {
@@ -105,7 +105,7 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     setQuantum(ThreadProperty::BreakQuantum, ticks);
   }
 
-  /// The same in the middle of a quantum.
+  /// The same, but called in the middle of a quantum.
   void breakQuantum() {
     const uint64_t ticks = scheduler_.getNextSyncPoint(), cycles = cyclesIn(ticks);
     if (traces(Traces::Threads)) {
@@ -128,13 +128,13 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     setQuantum(ThreadProperty::DefaultQuantumSize, ticks);
   }
 
-  /// The quantum is a length of time, which the thread counts in cycles of its own clock: in those that it
-  /// touches.
+  /// The quantum is a length of time. The thread counts it in cycles of its own clock, and counts a cycle
+  /// that has only begun as a whole one.
   uint64_t cyclesIn(uint64_t ticks) const {
     const double exact = static_cast<double>(ticks) * cyclesPerTick_;
     const auto whole = static_cast<uint64_t>(exact);
     const uint64_t cycles =
-        whole + (exact - static_cast<double>(whole) > 1e-6);  // more than an error of rounding
+        whole + (exact - static_cast<double>(whole) > 1e-6);  // more than a rounding error
     return ticks ? std::max<uint64_t>(1, cycles) : 0;
   }
 
@@ -164,7 +164,7 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
     running_ = false;
   }
 
-  /// The process has nothing more to run.
+  /// Leaves the process without anything to run.
   void terminate() {
     if (traces(Traces::Threads)) {
       processTrace("terminate() name=%s", name_.c_str());
@@ -193,12 +193,12 @@ class scheduler_mapping::Thread final : public kt::v1_scheduler::SchedulerThread
   SchedulerRunnable& runnable_;
   FrequencySource* source_ = nullptr;
   double cyclesPerTick_ = 0;
-  std::shared_ptr<Thread*> body_;  // what the process runs: this thread while it exists
+  std::shared_ptr<Thread*> body_;  // what the process runs: this thread, or null
   sc_core::sc_process_handle process_;
   bool running_ = false;
 };
 
-/// A timer that traces its calls; without that wish, components get the bare timer.
+/// A timer that traces its calls. Components get it only if timers are traced.
 class scheduler_mapping::TracedTimer final : public kt::v1_scheduler::Timer {
  public:
   TracedTimer(const scheduler_mapping& scheduler, std::unique_ptr<Timer> timer)
@@ -251,9 +251,9 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
   const std::string& getName() const override { return name_; }
   void notify() override {
     if (scheduler_.traces_(Traces::Signals)) signalTrace("notify() name=%s", name_.c_str());
-    if (!sc_core::sc_is_running()) return;  // before the simulation nobody can wait
+    if (!sc_core::sc_is_running()) return;  // nobody can be waiting yet
     if (scheduler_.traces_(Traces::SystemC)) eventTrace("notify('thread_signal'): sc_event::notify()");
-    // Who waits goes on at the time of the thread that notifies.
+    // A waiting thread continues at the time of the thread that notifies it.
     if (const uint64_t lead = scheduler_.callersTime() - scheduler_.now()) {
       event.notify(sc_core::sc_time::from_value(lead));
     } else {
@@ -269,21 +269,20 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
   const std::string name_;
 };
 
-/// Carries the news that there is something to do from any host thread into the simulation. While it is
-/// attached, SystemC waits for it when no event is due: a sleeping processor may yet be woken by somebody's
-/// key.
+/// Tells the simulation, from any host thread, that there is something to do. While it is attached, SystemC
+/// waits for it instead of ending when no event is due: a key press can still wake a sleeping processor.
 class scheduler_mapping::WakeUp final : public sc_core::sc_prim_channel {
  public:
   WakeUp() : sc_prim_channel(sc_core::sc_gen_unique_name("scx::wake_up")) { async_attach_suspending(); }
   ~WakeUp() override { async_detach_suspending(); }
 
-  /// False when that has been done, and nobody has come yet.
+  /// Returns false if it had already been raised, and nobody has reacted yet.
   bool raise() {
     if (raised_.exchange(true)) return false;
     async_request_update();
     return true;
   }
-  /// For the one thread that waits: returns when it was raised since the last call.
+  /// For the only thread that waits. Returns when it has been raised since the last call.
   void await() {
     while (!raised_.exchange(false)) sc_core::wait(event_);
   }
@@ -295,7 +294,7 @@ class scheduler_mapping::WakeUp final : public sc_core::sc_prim_channel {
   sc_core::sc_event event_;
 };
 
-/// A stop request that no thread has taken upon itself.
+/// A stop request that no thread has accepted.
 class scheduler_mapping::StopRequest final : public SchedulerRunnable {
  public:
   explicit StopRequest(const Traces& traces) : traces_(traces) {}
@@ -330,7 +329,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
     if (isNews && traces_(Traces::Callbacks)) trace("addCallback(): setting pending_callbacks...");
     if (getCurrentThread()) ownTask_->set(0);
   });
-  wakeUp_->raise();  // for what was queued before
+  wakeUp_->raise();  // for tasks that are already in the queue
 
   sc_core::sc_spawn_options expiry;
   expiry.spawn_method();
@@ -339,7 +338,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
   sc_core::sc_spawn([this] { expire(); }, sc_core::sc_gen_unique_name("timers"), &expiry);
 
   sc_core::sc_spawn_options options;
-  options.set_stack_size(8 << 20);  // a debugger's calls run here, with everything that they call
+  options.set_stack_size(8 << 20);  // the calls of debuggers run here, and can be deep
   sc_core::sc_spawn([this] { serveOtherThreads(); }, sc_core::sc_gen_unique_name("scx::async_thread"),
                     &options);
   if (traces_(Traces::Stops)) trace("scheduler_mapping(): created async_thread...");
@@ -354,11 +353,11 @@ std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     const std::string& name, kt::v1_scheduler::TimerCallback callback) {
   if (traces_(Traces::Timers)) trace("createTimer(name=%s)", name.c_str());
   // A callback that has thrown is not called again.
-  auto fenced = [this, name, callback = std::move(callback), sound = true]() mutable {
+  auto fenced = [this, name, callback = std::move(callback), works = true]() mutable {
     uint64_t next = 0;
-    if (!sound) return next;
+    if (!works) return next;
     if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: enter", name.c_str());
-    sound = guarded(name.c_str(), "method", [&] { next = callback(); });
+    works = guarded(name.c_str(), "method", [&] { next = callback(); });
     if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: leave", name.c_str());
     return next;
   };
@@ -374,7 +373,7 @@ void scheduler_mapping::expireAt(std::optional<uint64_t> time) {
     if (traces_(Traces::SystemC)) eventTrace("notify('timer_loop_event'): sc_event::cancel()");
     return;
   }
-  // 0 is the next delta cycle. A thread doesn't see it when it asks what is due next, and would run past it.
+  // 0 means the next delta cycle. A thread that asks what is due next doesn't see it, and would run past it.
   const uint64_t ticks = std::max<uint64_t>(*time - now(), current_ ? 1 : 0);
   if (traces_(Traces::SystemC)) {
     eventTrace("notify('timer_loop_event'): sc_event::notify(%llu)", Number{ticks});
@@ -462,9 +461,9 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
           Number{sync});
   }
   if (sync / 2 >= minSyncLatency_) {
-    // Whether other host threads want something right now must not matter: runs would differ.
+    // Requests of other host threads must not change the result, or runs would differ.
     const uint64_t event = getTimeToNextEvent();
-    // What is due sooner than the shortest quantum mustn't wait for the end of a whole one.
+    // An event that is due before the end of the shortest quantum mustn't wait for the end of a whole one.
     if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
   }
   if (traces_(Traces::Quantum)) trace("getNextSyncPoint(): %llu", Number{sync});
@@ -511,7 +510,8 @@ void scheduler_mapping::serveOtherThreads() {
   for (;;) {
     if (traces_(Traces::Stops)) trace("async_thread_proc(): waiting for async request...");
     wakeUp_->await();
-    // Whoever comes finds the board's clocks as far as the program is, which waits for them there.
+    // Lets the board's clocks catch up with the program, which waits for them: other host threads must find
+    // both at the same time.
     meeting_ = std::max(reached_, now());
     while (reached_ > now()) sc_core::wait(sc_core::sc_time::from_value(reached_ - now()));
     while (stop_->pending) {
@@ -524,7 +524,7 @@ void scheduler_mapping::serveOtherThreads() {
     if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");
     meeting_ = kNever;
     afterMeeting_.notify();
-    if (stop_->pending) wakeUp_->raise();  // a task has asked for it
+    if (stop_->pending) wakeUp_->raise();  // a task has requested a stop
   }
 }
 

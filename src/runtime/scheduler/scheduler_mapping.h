@@ -1,5 +1,5 @@
-// The scheduler that components see, on SystemC. Its threads are SystemC threads, which are coroutines of one
-// host thread; its timers share one SystemC method; its quanta come from TLM's global quantum.
+// The scheduler that components see, built on SystemC. Its threads are SystemC threads, which are coroutines
+// of one host thread. Its timers share one SystemC method. Its quanta come from TLM's global quantum.
 #pragma once
 
 #include <algorithm>
@@ -19,8 +19,7 @@ class scx_simcontrol_if;
 class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForComponents,
                                 private kt::TimerQueue {
  public:
-  /// Made before elaboration ends, and before every thread: whatever is asked for early is served before any
-  /// thread has taken a step.
+  /// Create it before elaboration ends and before any thread, so that early requests are served first.
   explicit scheduler_mapping(scx_simcontrol_if& controller);
   ~scheduler_mapping() override;
 
@@ -47,9 +46,9 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   void stopRequest() override;
   void stopAcknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
 
-  /// Whether a thread has run to a time that the others are yet to reach.
+  /// Whether a thread has run ahead, to a time that the others haven't reached yet.
   bool isSomebodyAhead() const { return std::max(reached_, callersTime()) > now(); }
-  /// Whether SystemC has begun to run. For any thread.
+  /// Whether SystemC has started to run. Any thread may call it.
   bool hasStarted() const { return started_; }
 
  private:
@@ -59,11 +58,11 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   class WakeUp;
   class StopRequest;
 
-  /// Another coroutine runs until `wait` returns.
+  /// Calls `wait`, during which other coroutines run.
   template <typename Wait>
   void suspend(Wait wait);
   void serveOtherThreads();
-  /// The current thread has set off something that it mustn't run past.
+  /// Shortens the current thread's quantum, because the thread has caused something that it mustn't run past.
   void breakQuantum() const;
 
   // The timers.
@@ -73,18 +72,18 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
 
   const SchedulerTraces traces_;
   scx_simcontrol_if& controller_;
-  const bool setsQuanta_;  // threads are told their quanta; QUARNEL_DISABLE_TA, as the program sets it
+  const bool setsQuanta_;  // whether threads get quanta: only if QUARNEL_DISABLE_TA=1, the program's default
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
-  Thread* current_ = nullptr;  // none while SystemC's own processes run
+  Thread* current_ = nullptr;  // null while SystemC's own processes run
   uint64_t reached_ = 0;       // the latest time that a thread has run to
-  // From then on threads wait until those who come from outside have been served.
+  // Threads that reach this time wait until the requests of other host threads have been served.
   static constexpr uint64_t kNever = ~uint64_t{0};
   uint64_t meeting_ = kNever;
   sc_core::sc_event afterMeeting_;
   std::atomic<bool> started_ = false;
   sc_core::sc_event timersEvent_;
-  // Does nothing, but ends the quantum of a thread that has itself posted a task.
+  // It does nothing when it expires. Setting it ends the quantum of a thread that has posted a task itself.
   const std::unique_ptr<kt::v1_scheduler::Timer> ownTask_ = create("own task", [] { return 0; });
   std::unique_ptr<WakeUp> wakeUp_;
   std::unique_ptr<StopRequest> stop_;

@@ -27,7 +27,7 @@ struct Body : kt::v1_scheduler::SchedulerRunnable {
   std::function<void()> work;
 };
 
-/// A processor, which runs ahead of the others within its quantum.
+/// Runs ahead of the others within its quantum, as a processor does.
 struct Ahead : Body {
   using Body::Body;
   std::optional<uint64_t> getThreadProperty(ThreadProperty property) const override {
@@ -60,7 +60,7 @@ struct Scheduler : Simulation {
 TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   std::vector<std::pair<uint64_t, char>> log;
   auto signal = scheduler->createThreadSignal("go");
-  signal->notify();  // nobody waits yet: lost
+  signal->notify();  // has no effect, because nobody waits yet
   thread([&] {
     EXPECT_EQ(scheduler->getCurrentThread(), threads[0].get());
     for (int i = 0; i < 3; ++i) {
@@ -88,7 +88,7 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   EXPECT_EQ(now(), 1000u);
 }
 
-TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
+TEST_F(Scheduler, TimersAndSignalsStartAtTheTimeOfTheCallingThread) {
   std::vector<uint64_t> times;
   auto timer = scheduler->createTimer("timer", [&] { return times.push_back(now()), 0; });
   auto signal = scheduler->createThreadSignal("go");
@@ -103,7 +103,7 @@ TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
     EXPECT_EQ(kt::timeOfCaller(*scheduler), 400u);
     signal->notify();
     kt::TaskQueue::instance().post([&] { times.push_back(now()); });
-    EXPECT_EQ(ahead.breaks, 3) << "it has to know what comes before its quantum ends";
+    EXPECT_EQ(ahead.breaks, 3) << "it must know what is due before its quantum ends";
     ahead.lead = 5000;
     EXPECT_EQ(timer->remaining(), 1u) << "still set";
     scheduler->wait(ahead.lead);
@@ -114,7 +114,7 @@ TEST_F(Scheduler, WhatAThreadSetsOffCountsFromItsOwnTime) {
   EXPECT_EQ(times, (std::vector<uint64_t>{400, 1400, 5100}));
 }
 
-TEST_F(Scheduler, WhoComesFromOutsideFindsNobodyAhead) {
+TEST_F(Scheduler, TasksOfOtherThreadsFindNoThreadAhead) {
   std::minstd_rand random;
   uint64_t reached = 0;
   Ahead ahead([&] {
@@ -160,7 +160,7 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
       scheduler->setMinSyncLatency(c.minSyncLatency);
       if (c.event) timer->set(c.event);
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
-      std::thread([] { kt::TaskQueue::instance().post([] {}); }).join();  // at any time
+      std::thread([] { kt::TaskQueue::instance().post([] {}); }).join();  // whenever it comes
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
     }
     timer->set(0);

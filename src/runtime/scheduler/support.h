@@ -1,4 +1,4 @@
-// What the parts of the scheduler share: their traces, and the fence around what components supply.
+// Used by all parts of the scheduler: its traces, and a guard for the code of components.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,13 @@
 
 namespace scx {
 
-/// The groups of the scheduler's trace lines, which SCX_EVS_VERBOSE chooses by their bits; bit 0 stands for
-/// all.
+/// The groups of the scheduler's trace lines. The bits of SCX_EVS_VERBOSE select them; bit 0 selects all.
 ///
 ///   if (traces(SchedulerTraces::Threads)) threadTrace("start() name=%s", name);
 struct SchedulerTraces {
   enum Group : uint32_t {
     All = 0x001,
-    SystemC = 0x002,  // what SystemC is called for
+    SystemC = 0x002,  // the calls to SystemC
     Timers = 0x010,
     Threads = 0x020,
     Signals = 0x040,
@@ -31,8 +30,7 @@ struct SchedulerTraces {
   const uint32_t flags;
 };
 
-/// Runs what a component supplied. An exception becomes a warning under the component's name, and the answer
-/// false.
+/// Runs a function of a component. If it throws, prints a warning with the given name and returns false.
 template <typename Work>
 bool guarded(const char* name, const char* what, Work&& work) {
   try {
