@@ -25,7 +25,7 @@ enum Option : uint8_t {
   LeaseTime = 51,
   MessageType = 53,
   ServerIdentifier = 54,
-  Wishes = 55,
+  RequestedOptions = 55,
   SearchList = 119,
   End = 255
 };
@@ -58,8 +58,8 @@ void DHCPv4::input(Bytes message) {
     Cursor option(cursor.take(std::min<size_t>(length, cursor.rest().size())));
     if (code == RequestedAddress) wanted = option.u32();
     if (code == MessageType) type = option.u8();
-    if (code == ServerIdentifier && option.u32() != gateway) return;  // another server is meant
-    if (code == Wishes) client.wishes.assign(option.rest().begin(), option.rest().end());
+    if (code == ServerIdentifier && option.u32() != gateway) return;  // the message is for another server
+    if (code == RequestedOptions) client.requested.assign(option.rest().begin(), option.rest().end());
   }
 
   std::erase_if(leases_, [now = stack_.now()](const auto& lease) { return lease.second.expiry < now; });
@@ -110,7 +110,7 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
   message.append(client.mac).zeros(10 + 64 + 128).u32(kMagic);
 
   const auto add = [&message](Option code, Bytes data) {
-    if (data.empty()) return;  // no option may be: a client could refuse the whole message
+    if (data.empty()) return;  // clients may refuse a message with an empty option
     message.u8(code).u8(static_cast<uint8_t>(data.size())).append(data);
   };
   const auto addNumber = [&](Option code, uint32_t value) { add(code, PacketBuffer().u32(value)); };
@@ -118,20 +118,20 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
   addNumber(ServerIdentifier, gateway);
   if (type != Refuse) {
     if (yours) addNumber(LeaseTime, kLeaseSeconds);
-    const auto isWished = [&client](Option code) {
-      return std::ranges::find(client.wishes, code) != client.wishes.end();
+    const auto isRequested = [&client](Option code) {
+      return std::ranges::find(client.requested, code) != client.requested.end();
     };
-    if (isWished(SubnetMask)) addNumber(SubnetMask, ipv4.subnet().mask());
-    if (isWished(Router)) addNumber(Router, gateway);
-    if (isWished(NameServers)) {
+    if (isRequested(SubnetMask)) addNumber(SubnetMask, ipv4.subnet().mask());
+    if (isRequested(Router)) addNumber(Router, gateway);
+    if (isRequested(NameServers)) {
       PacketBuffer servers;
       for (const Address server : ipv4.nameServerAliases()) {
         if (servers.size() + 4 <= kLongestOption) servers.u32(server);
       }
       add(NameServers, servers);
     }
-    if (isWished(Broadcast)) addNumber(Broadcast, ipv4.subnet().broadcast());
-    if (isWished(SearchList)) add(SearchList, encodeDomains(searchList_));
+    if (isRequested(Broadcast)) addNumber(Broadcast, ipv4.subnet().broadcast());
+    if (isRequested(SearchList)) add(SearchList, encodeDomains(searchList_));
   }
   message.u8(End);
   stack_.dump("dhcpv4out", message);
@@ -140,7 +140,7 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
 
 std::vector<uint8_t> encodeDomains(const std::vector<std::string>& domains) {
   std::vector<uint8_t> encoded;
-  std::map<std::string, size_t> written;  // where each end of a name stands
+  std::map<std::string, size_t> written;  // the position of each ending
   for (const std::string& domain : domains) {
     std::vector<std::string_view> labels = kt::split(domain, '.');
     std::erase(labels, "");

@@ -1,4 +1,4 @@
-// Gives the target its address, and all else that it has to know of the virtual subnet.
+// The DHCP server of the user-mode network. It gives the target its address and the settings of the subnet.
 #pragma once
 
 #include <map>
@@ -26,12 +26,12 @@ class DHCPv4 {
     MacAddress client;
     uint64_t expiry;
   };
-  /// What an answer repeats of the message.
+  /// What an answer needs from the client's message.
   struct Client {
     uint32_t transaction;
     Address relay;
     MacAddress mac;
-    std::vector<uint8_t> wishes;  // codes of options
+    std::vector<uint8_t> requested;  // codes of options
   };
 
   std::optional<Address> addressFor(const MacAddress& client) const;
@@ -43,8 +43,8 @@ class DHCPv4 {
   std::map<Address, Lease> leases_;
 };
 
-/// A list of domains as the protocol carries it: an end that two names share is written once. As many names
-/// as fit into an option.
+/// Encodes a list of domains for an option. An ending that names have in common is written only once. Names
+/// that don't fit are left out.
 std::vector<uint8_t> encodeDomains(const std::vector<std::string>& domains);
 
 }  // namespace UserNetProxy

@@ -10,9 +10,9 @@ namespace {
 
 constexpr MacAddress kOurs{0x0A, 0x3C, 0x51, 0xEF, 0xFF, 0xFF};
 constexpr MacAddress kEveryone{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr size_t kMostAddresses = 256;  // what a target can make us remember
+constexpr size_t kMostAddresses = 256;  // limits the memory that a target can use
 
-/// What belongs to an address, perhaps in the place of another one.
+/// The value for an address. If the table is full, another address loses its value.
 template <class Value>
 Value& valueFor(Address address, std::map<Address, Value>& values) {
   if (values.size() == kMostAddresses && !values.contains(address)) values.erase(values.begin());

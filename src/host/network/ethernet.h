@@ -1,4 +1,4 @@
-// The lowest layer of the user-mode network: frames, and the hardware addresses behind IPv4 addresses.
+// The lowest layer of the user-mode network: frames, and the hardware addresses of IPv4 addresses.
 #pragma once
 
 #include <map>
@@ -11,14 +11,14 @@ namespace UserNetProxy {
 
 class Stack;
 
-/// Answers for every address but the target's own, so that the target sends us all that leaves it.
+/// Answers ARP requests for all addresses that can't be a target's, so that packets for them are sent here.
 class Ethernet {
  public:
   explicit Ethernet(Stack& stack) : stack_(stack) {}
 
   void input(Bytes frame);
-  /// `sender` is the address that asks for the destination's hardware address when we don't know it yet. The
-  /// last packet waits for the answer.
+  /// If the destination's hardware address isn't known yet, asks for it with `sender` as the source. Only the
+  /// latest packet waits for the answer.
   void sendIPv4(Address sender, Address destination, Bytes packet);
 
  private:

@@ -71,7 +71,7 @@ std::string HostBridgeComponent::actualPorts() const {
 
 bool HostBridgeComponent::hasBackend() {
   if (!backend_ && !userNetworking && interfaceName.empty() &&
-      !std::exchange(saidThatNothingIsThere_, true)) {
+      !std::exchange(hasWarnedOfMissingDevice_, true)) {
     warn("No TAP device is specified");
   }
   return backend_ != nullptr;
@@ -106,7 +106,7 @@ uint64_t HostBridgeComponent::getState() {
   if (selected == None) warn("Retrieve invalid state #0");
   if (!isThere) return 0;
   if (selected == Offload) return backend_->offload();
-  if (selected != Worker) return 0;  // nothing to tell: the controller keeps its own settings
+  if (selected != Worker) return 0;  // the controller keeps the other settings itself
   return backend_->isRunning() ? Running : Stopped;
 }
 

@@ -1,4 +1,4 @@
-// Connects the board's Ethernet controller with the host.
+// Connects the board's Ethernet controller to the host.
 #pragma once
 
 #include <memory>
@@ -8,8 +8,8 @@
 #include "framework/ports.h"
 #include "host/network/vep_backend.h"
 
-/// Frames go to a private network inside the simulator or to a TAP device of the host, as the parameters say.
-/// The controller starts and stops that through the port "state".
+/// The parameters decide whether frames go to a private network inside the simulator or to a TAP device of
+/// the host. The controller starts and stops this connection through the port "state".
 class HostBridgeComponent final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -36,8 +36,8 @@ class HostBridgeComponent final : public kt::WroughtComponent {
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;
 
-  uint32_t offload_ = 0;        // at the start; whoever creates the component may give it
+  uint32_t offload_ = 0;        // the initial setting, which can be given at creation
   uint64_t selectedState_ = 0;  // the number of the setting that the next access is for; 0: none
-  bool saidThatNothingIsThere_ = false;
+  bool hasWarnedOfMissingDevice_ = false;
   std::unique_ptr<VEPBackend> backend_;
 };

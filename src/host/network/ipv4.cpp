@@ -14,7 +14,7 @@ constexpr size_t kHeader = 20;
 constexpr size_t kLongestPacket = 65535;
 constexpr size_t kLongestInFrame = 1500;
 constexpr size_t kQuotedData = 64;
-constexpr size_t kPacketsInParts = 16;  // what a target can make us remember
+constexpr size_t kPacketsInParts = 16;  // limits the memory that a target can use
 constexpr uint16_t kMoreFragments = 0x2000;
 constexpr uint16_t kFragmentOffset = 0x1FFF;  // in units of 8 bytes
 
@@ -37,7 +37,8 @@ Place IPv4::classify(Address address) const {
   if (address == ~Address{0} || address == subnet_.broadcast()) return Place::Everyone;
   if ((address & subnet_.mask()) == subnet_.network)
     return address >= firstOfOurs_ ? Place::Ours : Place::Target;
-  // The host would take these for itself, and let the target in where only its own users may go.
+  // On the host, these addresses mean the host itself. They would give the target access to services that
+  // only the host's own users may use.
   return address >> 24 == 0 || address >> 24 == IN_LOOPBACKNET ? Place::None : Place::Remote;
 }
 
@@ -135,7 +136,7 @@ void IPv4::deliver(uint8_t protocol, Address source, Address destination, Bytes 
 }
 
 void IPv4::output(Address source, Address destination, Protocol protocol, Bytes payload) {
-  // A remote host's address means nothing on the subnet: there the gateway asks for the destination.
+  // A remote host isn't on the subnet, so the gateway asks for the destination's hardware address.
   const Address sender = classify(source) == Place::Remote ? subnet_.gateway() : source;
   const uint16_t identification = identification_++;
   const auto packetOf = [&](size_t offset, size_t size) {
@@ -162,7 +163,7 @@ void IPv4::output(Address source, Address destination, Protocol protocol, Bytes 
   }
 }
 
-// ---- Messages about packets
+// ---- ICMP
 
 void IPv4::inputICMP(Address source, Address destination, Bytes message, Bytes quote) {
   stack_.dump("icmpv4in", message);
@@ -178,7 +179,7 @@ void IPv4::inputICMP(Address source, Address destination, Bytes message, Bytes q
     PacketBuffer reply;
     outputICMP(destination, source, std::move(reply.u8(kEchoReply).u8(0).u16(0).append(cursor.rest())));
   } else if (type == kUnreachable) {
-    // The target refuses a packet of ours, of which it quotes the start.
+    // The target has refused a packet, and quotes its start.
     cursor.u32();
     const size_t options = 4 * (cursor.u8() & 0xF) - kHeader;
     cursor.take(8);
@@ -192,7 +193,7 @@ void IPv4::inputICMP(Address source, Address destination, Bytes message, Bytes q
 }
 
 void IPv4::sendProblem(Problem problem, Bytes quote) {
-  // No message about a message, or there would be no end.
+  // Never reports a problem with a message about a problem: this could go on forever.
   constexpr uint8_t kEchoRequest = 8;
   const size_t header = 4 * (quote[0] & 0xF);
   const bool isMessage = quote[9] == static_cast<uint8_t>(Protocol::ICMP);

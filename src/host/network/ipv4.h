@@ -1,5 +1,4 @@
-// The network layer of the user-mode network: who has which address, packets and their fragments, and the
-// messages about them.
+// The network layer of the user-mode network: addresses, packets and their fragments, and ICMP messages.
 #pragma once
 
 #include <map>
@@ -14,10 +13,10 @@ class Stack;
 
 enum class Protocol : uint8_t { ICMP = 1, TCP = 6, UDP = 17 };
 
-/// Where an address belongs. Those of no place mean something only within a machine.
+/// Where an address belongs. `None` is for addresses that only have a meaning inside a machine.
 enum class Place { Remote, Everyone, Ours, Target, None };
 
-/// The addresses of the virtual subnet. The target's come first, ours are at the end.
+/// The addresses of the virtual subnet: the target's at the start, the network's own at the end.
 struct Subnet {
   Address network = 0xAC143300;  // 172.20.51.0
   int prefix = 24;
@@ -25,7 +24,7 @@ struct Subnet {
   Address mask() const { return ~Address{0} << (32 - prefix); }
   Address broadcast() const { return network | ~mask(); }
   Address gateway() const { return broadcast() - 1; }
-  /// In place of the host's own address, which has no meaning on the other side.
+  /// Replaces the host's loopback addresses: for the target, they would mean the target itself.
   Address hostAlias() const { return broadcast() - 2; }
   Address firstTarget() const { return network + 1; }
   uint32_t poolSize() const { return (broadcast() - network + 1) / 2 - 1; }
@@ -33,32 +32,34 @@ struct Subnet {
 
 class IPv4 {
  public:
-  /// The target reaches the host's name servers at addresses of ours: the first at the gateway's.
+  /// The target reaches each of the host's name servers through an alias, an address of the subnet. The first
+  /// alias is the gateway.
   IPv4(Stack& stack, Subnet subnet, std::vector<Address> nameServers);
 
   const Subnet& subnet() const { return subnet_; }
   Place classify(Address address) const;
   const std::vector<Address>& nameServerAliases() const { return aliases_; }
-  /// The host's name server behind an address of ours, and the way back; 0 when there is none.
+  /// These convert an alias into the address of the host's name server, and back. 0 means that there is none.
   Address nameServer(Address alias) const;
   Address nameServerAlias(Address server) const;
 
   void input(Cursor packet);
   void output(Address source, Address destination, Protocol protocol, Bytes payload);
-  /// Over a payload and what stands in for its header; 0 when the payload contains the right one.
+  /// The checksum of a TCP segment or a datagram, which also covers the addresses. It is 0 if the payload
+  /// contains the correct one.
   static uint16_t checksum(Address source, Address destination, Protocol protocol, Bytes payload);
 
   enum class Problem { TimeExceeded = 0x0B00, HostUnreachable = 0x0301, ProtocolUnreachable = 0x0302 };
-  /// Tells the sender of a packet, whose start is quoted, about a problem with it.
+  /// Tells the sender of a packet about a problem with it. `quote` is the start of the packet.
   void sendProblem(Problem problem, Bytes quote);
 
  private:
-  /// Fragments of a packet on their way to being whole.
+  /// The fragments of a packet that isn't complete yet.
   struct Fragments {
     uint64_t deadline = ~uint64_t{0};
     std::vector<uint8_t> data;
     std::vector<bool> present;
-    size_t length = ~size_t{0};  // not known before the last fragment
+    size_t length = ~size_t{0};  // unknown until the last fragment arrives
   };
   using FragmentKey = std::tuple<Address, Address, uint16_t>;
 

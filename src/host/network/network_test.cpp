@@ -1,4 +1,4 @@
-// The virtual network as the target meets it: a test sends and receives frames in the controller's place.
+// Tests the virtual network from the target's side: the tests send and receive the controller's frames.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/if_tun.h>
@@ -88,7 +88,7 @@ struct NetworkTest : testing::Test {
     send(0x0806, request);
     EXPECT_EQ(nextFrame().size(), 42u);
   }
-  /// Empty when none comes.
+  /// Returns an empty frame if none arrives.
   std::vector<uint8_t> nextFrame(std::chrono::milliseconds patience = std::chrono::seconds(60)) {
     kt::TaskQueue::instance().serveUntil([this] { return !frames.empty(); },
                                          std::chrono::steady_clock::now() + patience);
@@ -112,7 +112,7 @@ struct NetworkTest : testing::Test {
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;
   std::deque<std::vector<uint8_t>> frames;
-  VEPBackend* direct = nullptr;  // in place of the bridge's own
+  VEPBackend* direct = nullptr;  // instead of the bridge's own
 };
 
 PacketBuffer ping(std::string_view data) {
@@ -127,7 +127,7 @@ PacketBuffer datagram(uint16_t from, uint16_t to, Bytes data) {
   return result.u16(from).u16(to).u16(static_cast<uint16_t>(8 + data.size())).u16(0).append(data);
 }
 
-TEST_F(NetworkTest, AnswersForEveryAddressButTheTargets) {
+TEST_F(NetworkTest, ClaimsEveryAddressExceptTheTargets) {
   const auto ask = [this](Address wanted) {
     PacketBuffer request;
     request.u16(1).u16(0x0800).u16(0x0604).u16(1).append(kTargetMac).u32(kTarget).zeros(6).u32(wanted);
@@ -144,7 +144,7 @@ TEST_F(NetworkTest, AnswersForEveryAddressButTheTargets) {
   EXPECT_TRUE(std::ranges::equal(reply, Bytes(expected)));
 }
 
-TEST_F(NetworkTest, AnswersPingsAndTellsOfProblems) {
+TEST_F(NetworkTest, AnswersPingsAndReportsProblems) {
   introduce();
   sendPacket(kGateway, Protocol::ICMP, ping("ping"));
   Packet answer = nextPacket();
@@ -171,14 +171,14 @@ TEST_F(NetworkTest, AnswersPingsAndTellsOfProblems) {
   EXPECT_TRUE(isSilent()) << "no message about a message";
 }
 
-TEST_F(NetworkTest, KeepsFewPacketsForATargetThatClaimsAnyAddress) {
+TEST_F(NetworkTest, KeepsFewPacketsForATargetThatUsesManyAddresses) {
   constexpr uint32_t kClaims = 1000;
   for (uint32_t i = 0; i < kClaims; ++i) {
     send(0x0800, ipv4(kGateway, Protocol::ICMP, ping("?"), 0, 64, kRemote + i));
-    ASSERT_EQ(nextFrame().size(), 42u) << "asks where that is";
+    ASSERT_EQ(nextFrame().size(), 42u) << "asks for the hardware address";
   }
   for (uint32_t i = 0; i <= kClaims; ++i) {
-    PacketBuffer answer;  // the last is a question, too
+    PacketBuffer answer;  // the last one is a request
     answer.u16(1).u16(0x0800).u16(0x0604).u16(i < kClaims ? 2 : 1);
     send(0x0806, answer.append(kTargetMac).u32(kRemote + i).zeros(6).u32(kGateway));
   }
@@ -187,7 +187,7 @@ TEST_F(NetworkTest, KeepsFewPacketsForATargetThatClaimsAnyAddress) {
   EXPECT_EQ(kept, 256u);
 }
 
-TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
+TEST_F(NetworkTest, CombinesFragmentsAndSendsThem) {
   introduce();
   const std::string data(4000 - 8, 'x');
   const PacketBuffer whole = ping(data);
@@ -204,7 +204,7 @@ TEST_F(NetworkTest, PutsFragmentsTogetherAndSendsThem) {
   EXPECT_EQ(total, 4000u);
 }
 
-/// The network of a host with two name servers, the first of which only the host itself reaches.
+/// The network of a host with two name servers. Only the host itself can reach the first one.
 struct NetworkWithNameServer final : VEPBackend {
   using VEPBackend::VEPBackend;
   ~NetworkWithNameServer() override { stop(); }
@@ -254,7 +254,7 @@ TEST_F(NetworkTest, GivesTheTargetItsAddress) {
   direct = nullptr;
 }
 
-TEST(UserNet, KeepsNoAddressOfTheTargetsForNameServers) {
+TEST(UserNet, UsesNoAddressOfATargetForNameServers) {
   kt::SocketLoop loop("network");
   const Subnet subnet{.network = 0x0A000000, .prefix = 29};
   const Stack stack(loop, subnet, {{1, 2, 3}, {}}, "", 0, {});
@@ -280,7 +280,7 @@ TEST_F(NetworkTest, RelaysDatagrams) {
       recvfrom(peer.get(), question, sizeof question, 0, reinterpret_cast<sockaddr*>(&address), &size);
   EXPECT_EQ(std::string(question, std::max<ssize_t>(length, 0)), "question");
   sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
-  EXPECT_EQ(nextFrame().size(), 42u) << "first asks where the target is";
+  EXPECT_EQ(nextFrame().size(), 42u) << "first asks for the target's hardware address";
   introduce();
   const Packet answer = nextPacket();
   EXPECT_EQ(answer.source, kHost);
@@ -315,7 +315,7 @@ struct DatagramEcho {
   uint16_t port;
 };
 
-TEST_F(NetworkTest, AnswersComeFromWhereTheTargetAsked) {
+TEST_F(NetworkTest, AnswersComeFromTheAddressThatTheTargetAsked) {
   DatagramEcho first(0x7F000002, 53), second(kHost, 53), other(kHost, 0);
   if (!first.isThere || !second.isThere) GTEST_SKIP() << "not allowed to listen on port 53, or it's taken";
   NetworkWithNameServer network(*bridge,
@@ -351,7 +351,7 @@ TEST_F(NetworkTest, EndsTheLongestIdleFlowForANewOne) {
   EXPECT_LE(openFiles(), before + 200);
 }
 
-/// The target's end of a connection. It takes what comes in order.
+/// The target's end of a connection. It ignores segments that aren't in order.
 struct Connection {
   NetworkTest& network;
   Address remote;
@@ -372,7 +372,7 @@ struct Connection {
     network.sendPacket(remote, Protocol::TCP, segment);
     sequence += static_cast<uint32_t>(data.size()) + ((flags & (Segment::SYN | Segment::FIN)) != 0);
   }
-  /// Takes one segment; false when none comes.
+  /// Receives one segment. Returns false if none arrives.
   bool receive() {
     const Packet packet = network.nextPacket();
     if (packet.protocol != Protocol::TCP) return false;
@@ -394,7 +394,7 @@ struct Connection {
     next += static_cast<uint32_t>(data.size()) + (flags & Segment::FIN ? 1 : 0);
     return true;
   }
-  /// So many bytes, in segments that wait for each other.
+  /// Sends this many bytes. Each segment waits until the previous one is confirmed.
   void sendConfirmed(size_t count) {
     for (size_t sent = 0; sent < count; sent += 8000) {
       send(Segment::ACK | Segment::PSH, std::string(8000, 'x'));
@@ -429,7 +429,7 @@ TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
   connection.open();
   connection.send(Segment::ACK | Segment::PSH, "hello");
   while (connection.received != "hello") ASSERT_TRUE(connection.receive());
-  connection.send(Segment::ACK, " in parts");  // without a push it goes, too, a little later
+  connection.send(Segment::ACK, " in parts");  // without PSH, this is sent a little later
   while (connection.received != "hello in parts") ASSERT_TRUE(connection.receive());
   EXPECT_EQ(connection.acknowledged, connection.sequence);
   connection.sequence += 10;
@@ -446,7 +446,7 @@ TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
   again.open();
 }
 
-TEST_F(NetworkTest, HoldsTheHostBackUntilTheTargetHasRoom) {
+TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {
   introduce();
   kt::SocketLoop loop("server");
   std::string all;
@@ -475,7 +475,7 @@ TEST_F(NetworkTest, HoldsTheHostBackUntilTheTargetHasRoom) {
   EXPECT_TRUE(connection.received == all);
 }
 
-TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
+TEST_F(NetworkTest, BuffersNoMoreForTheTargetThanItsWindow) {
   introduce();
   kt::SocketLoop loop("server");
   std::promise<std::shared_ptr<kt::SocketConnection>> accepted;
@@ -488,7 +488,7 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
   while (connection.received.empty()) ASSERT_TRUE(connection.receive());
   nextFrame(std::chrono::milliseconds(200));
   const auto server = accepted.get_future().get();
-  // Its own socket takes what it likes; the rest is our buffers.
+  // The server's own socket has its own buffer. The rest of the data is in our buffers.
   int ownBuffer = 0;
   socklen_t size = sizeof ownBuffer;
   getsockopt(server->descriptor(), SOL_SOCKET, SO_SNDBUF, &ownBuffer, &size);
@@ -496,7 +496,7 @@ TEST_F(NetworkTest, HoldsNoMoreForTheTargetThanItsWindow) {
   loop.stop(std::chrono::milliseconds(0));
 }
 
-/// A server that takes its time, with a socket that holds little.
+/// A slow server, whose socket has only a small buffer.
 struct SlowServer {
   SlowServer() {
     const int buffer = 1;
@@ -508,7 +508,7 @@ struct SlowServer {
     getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
   }
-  /// How much comes until the end of the connection.
+  /// Returns how many bytes arrive until the connection ends.
   size_t receiveAll() {
     const kt::FileDescriptor client(accept(listener.get(), nullptr, nullptr));
     size_t received = 0;
@@ -537,7 +537,7 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
       ASSERT_TRUE(connection.receive());
       EXPECT_EQ(connection.acknowledged, connection.sequence - 1) << "the host doesn't have everything";
       connection.send(Segment::ACK);
-      EXPECT_TRUE(isSilent()) << "or two ends could confirm each other's confirmations for ever";
+      EXPECT_TRUE(isSilent()) << "otherwise, two ends could confirm each other's confirmations forever";
       EXPECT_EQ(server.receiveAll(), kAll);
       while (!(connection.flags & Segment::FIN)) ASSERT_TRUE(connection.receive());
       EXPECT_EQ(connection.acknowledged, connection.sequence);
@@ -545,11 +545,11 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
       const auto end = std::async(std::launch::async, [this] { bridge->terminate(); });
       EXPECT_EQ(server.receiveAll(), kAll);
     }
-    EXPECT_EQ(server.wasReset, !closes) << "only the target says that this is all";
+    EXPECT_EQ(server.wasReset, !closes) << "only the target can say that this is everything";
   }
 }
 
-TEST_F(NetworkTest, StartsAnewWithoutWaitingForAServerThatReadsNothing) {
+TEST_F(NetworkTest, RestartsWithoutWaitingForAServerThatReadsNothing) {
   introduce();
   SlowServer server;
   Connection connection{*this, kHost, server.port};
@@ -575,7 +575,7 @@ TEST_F(NetworkTest, ConfirmsEverySecondSegmentAtOnce) {
   direct = nullptr;
 }
 
-TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
+TEST_F(NetworkTest, RefusesConnectionsToPortsWithoutAServer) {
   introduce();
   uint16_t freePort;
   {
@@ -599,7 +599,7 @@ TEST_F(NetworkTest, RefusesWhatLeadsNowhere) {
   EXPECT_TRUE(isSilent());
 }
 
-TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
+TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
                   {"172.20.51.0/24", "127.0.0.1:0=80", ""});
   network.start();
@@ -629,7 +629,7 @@ TEST_F(NetworkTest, LeadsAPortOfTheHostToTheTarget) {
   EXPECT_EQ(connection.urgent, 1);
   connection.send(Segment::RST);
   EXPECT_EQ(recv(client.descriptor(), &urgent, 1, 0), -1);
-  EXPECT_EQ(errno, ECONNRESET) << "what came isn't all";
+  EXPECT_EQ(errno, ECONNRESET) << "the data aren't complete";
   direct = nullptr;
 }
 
@@ -644,7 +644,7 @@ TEST_F(NetworkTest, SaysWhichPortsItCantForward) {
             "WARNING: bridge: Unable to bind to '203.0.113.1:80': Cannot assign requested address\n");
 }
 
-TEST_F(NetworkTest, LeavesToTheControllerWhatItOffers) {
+TEST_F(NetworkTest, LeavesWorkToTheControllerThatOffersIt) {
   const auto set = [this](uint64_t number, uint64_t value) {
     state.setValue(number);
     state.setValue(value);
@@ -652,7 +652,7 @@ TEST_F(NetworkTest, LeavesToTheControllerWhatItOffers) {
   set(2, 0x15);
   state.setValue(2);
   EXPECT_EQ(state.getValue(), 5u);
-  set(1, 2);  // starts anew
+  set(1, 2);  // restarts the network
   introduce();
   EchoServer server;
   Connection connection{*this, kHost, server.port};
@@ -697,7 +697,7 @@ TEST(UserNet, ReadsItsSettings) {
   EXPECT_EQ(TCPOptions::parse("tcp.recv_buffer=64x").receiveBuffer, 256u);
 }
 
-/// A TAP device in a network of the test's own, which the host doesn't notice. It takes privileges.
+/// A TAP device in the test's own network namespace, which the host doesn't notice. This needs privileges.
 struct TapDevice {
   TapDevice() {
     if (unshare(CLONE_NEWNET) == 0) make();
@@ -740,7 +740,7 @@ struct TapDevice {
   bool isThere = false;
 };
 
-TEST_F(NetworkTest, BringsFramesToATapDevice) {
+TEST_F(NetworkTest, PassesFramesToATapDevice) {
   const auto receive = [this](Bytes frame) {
     if (frame[12] == TapDevice::kType >> 8) frames.emplace_back(frame.begin(), frame.end());
   };
@@ -750,7 +750,7 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
   ASSERT_TRUE(backend.open());
   backend.start();
   backend.setOffload(2);
-  EXPECT_EQ(backend.offload(), 0u) << "a device does nothing for the controller";
+  EXPECT_EQ(backend.offload(), 0u) << "a TAP device has no such settings";
   direct = &backend;
   send(TapDevice::kType, bytesOf("to the host"));
   char frame[100];
@@ -770,7 +770,7 @@ TEST_F(NetworkTest, BringsFramesToATapDevice) {
   EXPECT_TRUE(arrives());
   tap.remove();
   tap.make();
-  EXPECT_TRUE(arrives()) << "through the device that has come in place of the other";
+  EXPECT_TRUE(arrives()) << "through the device that has replaced the first one";
 
   tap.turn(0);
   testing::internal::CaptureStdout();

@@ -1,4 +1,4 @@
-// How packets are read and written. All numbers in them have their highest byte first.
+// Reads and writes packets. All numbers in them are big-endian.
 #pragma once
 
 #include <cstdint>
@@ -8,9 +8,9 @@
 namespace UserNetProxy {
 
 using Bytes = std::span<const uint8_t>;
-using Address = uint32_t;  // IPv4, the first byte highest
+using Address = uint32_t;  // IPv4; the first byte is the highest
 
-/// A packet ends before it should. Whoever receives frames drops such a one.
+/// Thrown when a packet is too short. Its frame is then dropped.
 struct DecodingFailure {};
 
 /// Reads a packet from its start.
@@ -38,7 +38,7 @@ class PacketBuffer {
   PacketBuffer& u32(uint32_t value) { return number(value, 4); }
   PacketBuffer& append(Bytes bytes);
   PacketBuffer& zeros(size_t count);
-  /// Writes over what is there.
+  /// Overwrites two bytes.
   void setU16(size_t at, uint16_t value);
 
   size_t size() const { return bytes_.size(); }
@@ -50,8 +50,8 @@ class PacketBuffer {
   std::vector<uint8_t> bytes_;
 };
 
-/// The sum that IPv4 and the protocols above it put into their headers; 0 over data that contain a right one.
-/// `start` is what other data have added.
+/// The checksum in the headers of IPv4 and of the protocols above it. It is 0 if the data contain the correct
+/// one. `start` is the sum of other data that it also covers.
 uint16_t internetChecksum(Bytes data, uint32_t start = 0);
 
 }  // namespace UserNetProxy

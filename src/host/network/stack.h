@@ -1,4 +1,4 @@
-// The user-mode network: everything that the target meets beyond its Ethernet cable, without a network
+// The user-mode network: everything that the target can reach through its Ethernet cable. It needs no network
 // adapter of the host.
 #pragma once
 
@@ -17,34 +17,34 @@
 
 namespace UserNetProxy {
 
-/// What the host knows of names.
+/// The host's settings for name resolution.
 struct NameSettings {
   std::vector<Address> servers;
   std::vector<std::string> searchList;
 };
 
-/// What an Ethernet controller takes off its host's hands, as bits of the bridge's setting.
+/// What the Ethernet controller does for its software, as bits of the bridge's setting.
 enum Offload : uint32_t {
-  LargeSends = 1 << 0,     // the target's segments can be of any size,
-  LargeReceives = 1 << 2,  // those to it, too,
-  WholeDatagrams = 1 << 3  // and so can datagrams to it
+  LargeSends = 1 << 0,     // segments from the target can have any size
+  LargeReceives = 1 << 2,  // segments to the target can have any size
+  WholeDatagrams = 1 << 3  // datagrams to the target can have any size
 };
 
-/// All of it belongs to the loop's thread, once the loop has been given its first frame.
+/// Only the loop's thread may use it once the loop has got its first frame.
 class Stack {
  public:
   Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
         uint32_t offload, std::function<void(Bytes)> sendToTarget);
 
-  uint64_t now() const;  // milliseconds since the network was made
-  /// Shows a packet when QUARNEL_USERNET_DUMP names its label.
+  uint64_t now() const;  // milliseconds since the network was created
+  /// Prints a packet if QUARNEL_USERNET_DUMP contains its label.
   void dump(std::string_view label, Bytes packet) const;
 
   kt::SocketLoop& loop;
   const uint32_t offload;
   const std::function<void(Bytes frame)> sendToTarget;
 
-  Ethernet ethernet{*this};  // it takes the target's frames
+  Ethernet ethernet{*this};  // receives the target's frames
   IPv4 ipv4;
   UDP udp{*this};
   TCP tcp;

@@ -35,7 +35,7 @@ void readOptions(Bytes bytes, Segment& segment) {
   }
 }
 
-/// "64k"; nothing when it isn't positive or has more than 32 bits. What else follows the digits is ignored.
+/// Reads a size such as "64k". Only accepts positive 32-bit numbers. Ignores anything else after the digits.
 std::optional<size_t> parseSize(std::string_view text) {
   const std::string digits(text);
   const size_t unit = text.empty() ? text.npos : std::string_view("kmg").find(digits.back() | 0x20);
@@ -100,7 +100,7 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
   if (IPv4::checksum(source, destination, Protocol::TCP, bytes) != 0) return;
   try {
     readOptions(bytes.subspan(kHeader, header - kHeader), segment);
-  } catch (const DecodingFailure&) {  // the rest of the options is lost, the segment isn't
+  } catch (const DecodingFailure&) {  // the segment is still good
   }
   segment.data = bytes.subspan(header);
 
@@ -120,7 +120,7 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
 
 std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host, int bufferSize) {
   kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  // The host holds no more for a target that takes nothing than the target itself could.
+  // If the target reads nothing, the host shouldn't buffer more data than the target itself could.
   for (const int buffer : {SO_RCVBUF, SO_SNDBUF}) {
     setsockopt(socket.get(), SOL_SOCKET, buffer, &bufferSize, sizeof bufferSize);
   }
@@ -165,7 +165,7 @@ void TCP::output(const ConnectionKey& key, const Segment& segment) {
   stack_.ipv4.output(key.remote, key.target, Protocol::TCP, bytes);
 }
 
-/// Answers a segment that belongs to no connection.
+/// Refuses a segment that belongs to no connection.
 void TCP::refuse(const ConnectionKey& key, const Segment& segment) {
   Segment reset{.flags = Segment::RST};
   if (segment.flags & Segment::ACK) reset.sequence = segment.acknowledgement;

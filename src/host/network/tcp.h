@@ -1,4 +1,4 @@
-// Connections of the target. Each ends here and goes on as a connection of the host.
+// The target's TCP connections. Each ends here; its data are passed on through a connection of the host.
 #pragma once
 
 #include <cstdint>
@@ -21,15 +21,15 @@ struct ConnectionKey {
   auto operator<=>(const ConnectionKey&) const = default;
 };
 
-/// What a segment carries beside its ends.
+/// A segment, apart from its addresses and ports.
 struct Segment {
   enum Flag : uint8_t { FIN = 1, SYN = 2, RST = 4, PSH = 8, ACK = 16, URG = 32 };
 
   uint8_t flags = 0;
   uint32_t sequence = 0;
   uint32_t acknowledgement = 0;
-  uint32_t window = 0;  // as it stands in the segment
-  uint16_t urgent = 0;  // with URG: where urgent data end, from the sequence number on
+  uint32_t window = 0;  // as written in the segment
+  uint16_t urgent = 0;  // with URG: the end of urgent data, counted from the sequence number
   Bytes data = {};
   // From the options of a SYN.
   uint16_t longest = 536;
@@ -38,15 +38,15 @@ struct Segment {
 
 /// Settings of connections, in bytes and milliseconds.
 struct TCPOptions {
-  size_t receiveBuffer = 32768;  // for what goes to the target
-  size_t sendBuffer = 32768;     // for what comes from it
-  size_t inFlight = 0;           // to the target; 0: three segments
+  size_t receiveBuffer = 32768;  // for data to the target
+  size_t sendBuffer = 32768;     // for data from the target
+  size_t inFlight = 0;           // unconfirmed data to the target; 0: three segments
   uint16_t longestSegment = 0;   // to the target; 0: what fits into a frame
   uint32_t acknowledgeDelay = 18;
-  uint32_t forwardDelay = 8;  // for data that the target doesn't push
+  uint32_t forwardDelay = 8;  // for data without the flag PSH
 
-  /// Reads "tcp.recv_buffer=64k, tcp.dack=off"; what it doesn't know has no effect. The defaults follow from
-  /// the bits of Offload.
+  /// Reads options such as "tcp.recv_buffer=64k, tcp.dack=off", and ignores unknown ones. The defaults depend
+  /// on the bits of Offload.
   static TCPOptions parse(std::string_view text, uint32_t offload = 0);
 };
 
@@ -55,9 +55,9 @@ class TCP {
   TCP(Stack& stack, TCPOptions options) : stack_(stack), options_(options) {}
 
   void input(Address source, Address destination, Bytes bytes, Bytes quote);
-  /// A connection of the host that shall go on to a port of the target.
+  /// Passes a connection that the host has accepted on to a port of the target.
   void accept(const ConnectionKey& key, kt::FileDescriptor socket);
-  /// Ends a connection, if there is such a one, without a word to the target.
+  /// Ends a connection, if it exists, without telling the target.
   void abort(const ConnectionKey& key);
 
  private:

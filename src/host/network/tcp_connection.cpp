@@ -29,7 +29,7 @@ int windowShiftFor(size_t buffer) {
   return shift;
 }
 
-/// What closing the socket will mean to the host.
+/// Sets whether closing the socket resets the host's connection.
 void setReset(int socket, bool isOn) {
   const linger setting{.l_onoff = isOn, .l_linger = 0};
   setsockopt(socket, SOL_SOCKET, SO_LINGER, &setting, sizeof setting);
@@ -46,7 +46,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
-  setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // the target has chosen its segments
+  setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // don't wait for more data
   setReset(descriptor(), true);
 }
 
@@ -67,7 +67,7 @@ void TCP::Connection::input(const Segment& segment, Bytes quote) {
     windowShift_ = segment.windowShift;
     mustAcknowledge_ = true;
   } else if (segment.flags & Segment::SYN) {
-    mustAcknowledge_ = true;  // a target that has started anew will see that the connection is an old one
+    mustAcknowledge_ = true;  // tells a target that has restarted that this is an old connection
     if (isConnected_ && !isEstablished_) synchronise();
   }
   if (!hasSynced_) return;
@@ -110,14 +110,14 @@ void TCP::Connection::takeAcknowledgement(const Segment& segment) {
   if (window_ > 0) {
     stop(Probe);
   } else {
-    retransmissions_ = 0;  // a target that has no room is alive
+    retransmissions_ = 0;  // a target without room is still alive
   }
 }
 
 void TCP::Connection::takeData(const Segment& segment) {
   const bool isEnd = segment.flags & Segment::FIN;
   const uint32_t first = segment.sequence + (segment.flags & Segment::SYN ? 1 : 0);
-  const uint32_t known = nextSequence_ - first;  // bytes at the start of the data; huge after a gap
+  const uint32_t known = nextSequence_ - first;  // how many bytes have come before; huge after a gap
   if (segment.data.empty() && !isEnd) {
     if (known != 0) mustAcknowledge_ = true;
     return;
@@ -140,7 +140,7 @@ void TCP::Connection::takeData(const Segment& segment) {
     ++nextSequence_;
   }
 
-  // Every second segment, however long: many a target sends no third one before.
+  // Confirms every second segment at once, even a short one: many targets don't send a third one before.
   if (targetEnded_ || taken.size() < fresh.size() || options().acknowledgeDelay == 0 ||
       isRunning(Acknowledgement)) {
     mustAcknowledge_ = true;
@@ -197,7 +197,7 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
   if (hasSynced_) flags |= Segment::ACK;
   const size_t urgent = size > 0 && offset < urgentToTarget_ ? urgentToTarget_ - offset : 0;
   if (urgent) flags |= Segment::URG;
-  // The end isn't confirmed before the host has everything: a target that goes then has lost nothing.
+  // Confirms the end only when the host has everything. A target that then disappears has lost nothing.
   const bool withoutEnd = targetEnded_ && !endForwarded_;
   tcp_.output(key_, {.flags = flags,
                      .sequence = static_cast<uint32_t>(sequence_ + offset),
@@ -244,7 +244,8 @@ void TCP::Connection::connectFailed(int error) {
   end();
 }
 
-/// A socket whose peer has gone keeps calling, so the rest of its data is taken whether there is room or not.
+/// With `everything`, reads all data even if there is no room for them: the peer has gone, and poll() would
+/// report the socket again and again.
 void TCP::Connection::receiveFromHost(bool everything) {
   if (descriptor() < 0) return;
   if (everything && hostEnded_) return refuse();
@@ -253,7 +254,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
     const size_t room = options().receiveBuffer - std::min(options().receiveBuffer, toTarget_.size());
     const size_t size = everything ? sizeof block : std::min(sizeof block, room);
     const bool isUrgent =
-        sockatmark(descriptor()) == 1;  // the next byte; a read never goes beyond such a place
+        sockatmark(descriptor()) == 1;  // the next byte; a read always stops before urgent data
     const ssize_t count = recv(descriptor(), block, size, 0);
     if (count < 0 && isTemporary(errno)) return;
     if (count < 0) return refuse();
@@ -264,7 +265,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
 }
 
 bool TCP::Connection::isSending() const {
-  int onTheWay = 0;  // a reset would cost it
+  int onTheWay = 0;  // would be lost by a reset
   if (!endForwarded_) ioctl(descriptor(), SIOCOUTQ, &onTheWay);
   return !toHost_.empty() || onTheWay > 0;
 }
@@ -281,7 +282,7 @@ void TCP::Connection::sendToHost() {
   toHost_.erase(0, count);
   urgentToHost_ -= std::min<size_t>(urgentToHost_, count);
   hostBlocks_ = !toHost_.empty();
-  if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target may go on
+  if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target can send again
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {
     shutdown(descriptor(), SHUT_WR);
     setReset(descriptor(), false);
@@ -290,7 +291,7 @@ void TCP::Connection::sendToHost() {
   }
 }
 
-// ---- Time, and the end
+// ---- Timers, and the end
 
 void TCP::Connection::start(Timer timer, uint64_t delay) { deadlines_[timer] = tcp_.stack_.now() + delay; }
 
@@ -335,7 +336,7 @@ void TCP::Connection::settle() {
                          });
 }
 
-/// The host's side has failed.
+/// Resets the target's side, because the host's side has failed.
 void TCP::Connection::refuse() {
   const uint32_t sequence = isConnected_ ? sequence_ + (isEstablished_ ? uint32_t(mostSent_) : 1) : 0;
   tcp_.output(key_,

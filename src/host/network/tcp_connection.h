@@ -9,27 +9,28 @@
 
 namespace UserNetProxy {
 
-/// Speaks TCP to the target and passes the data on through a socket. What one side hasn't taken holds the
-/// other side back. The host's connection is reset unless the target has ended it, also when the board is
-/// reset or the run ends: a part of the data would pass for all.
+/// Speaks TCP to the target, and passes the data on through a socket of the host. If one side doesn't read,
+/// the other side has to wait. The host's connection is reset unless the target has ended it, also when the
+/// board is reset or the run ends: otherwise, the peer could think that it has received everything.
 class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_from_this<Connection> {
  public:
   Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescriptor socket, bool isConnected);
 
-  /// The target opens the connection, or goes on with it.
+  /// Handles a segment of the target, which opens or continues the connection.
   void input(const Segment& segment, Bytes quote);
   /// Asks the target to open the connection.
   void invite();
-  /// Nothing more will come from either side.
+  /// Whether both sides have ended the connection.
   bool isOver() const { return endForwarded_ && endAcknowledged_; }
-  /// The host couldn't connect, for the reason in `error`.
+  /// Call this when the host couldn't connect. `error` is the reason.
   void connectFailed(int error);
-  /// Without a word to the target.
+  /// Ends the connection without telling the target.
   void end();
 
   short wanted() const override;
   void ready(short events) override;
-  bool isSending() const override;  // the target has been told that it arrived
+  /// Whether data that were confirmed to the target are still on their way to the peer.
+  bool isSending() const override;
 
  private:
   enum Timer { Retransmission, Acknowledgement, Forwarding, Probe, Linger, Timers };
@@ -44,7 +45,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   // From the host to the target
   void receiveFromHost(bool everything);
   void takeAcknowledgement(const Segment& segment);
-  /// Sends our first sequence number: the answer to the target's, or the question.
+  /// Sends our first sequence number, to open the connection or to accept it.
   void synchronise();
   void sendToTarget();
   void sendSegment(size_t offset, size_t size, uint8_t flags);
@@ -53,10 +54,10 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void start(Timer timer, uint64_t delay);
   void stop(Timer timer) { deadlines_[timer] = kNever; }
   bool isRunning(Timer timer) const { return deadlines_[timer] != kNever; }
-  /// Whether its time has come; that stops it.
+  /// Whether the timer has expired. If so, stops it.
   bool isDue(Timer timer);
   void serveTimers();
-  /// After everything that may have changed what we wait for.
+  /// Call this after every change. Releases a socket that is no longer needed, and schedules the next timer.
   void settle();
 
   void refuse();
@@ -64,34 +65,34 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
 
   TCP& tcp_;
   const ConnectionKey key_;
-  std::vector<uint8_t> quote_;  // of the target's last packet
+  std::vector<uint8_t> quote_;  // the start of the target's last packet
   bool isConnected_;            // the host's side
   bool isEstablished_ = false;  // the target's side
 
   std::string toHost_;
-  size_t urgentToHost_ = 0;     // as far as data at its start are urgent
+  size_t urgentToHost_ = 0;     // how many bytes at its start are urgent
   bool hasSynced_ = false;      // the target's first sequence number is known
   uint32_t firstSequence_ = 0;  // of the target
-  uint32_t nextSequence_ = 0;   // that we expect
-  uint32_t windowEnd_ = 0;      // how far the target may go, as we told it
+  uint32_t nextSequence_ = 0;   // the one that we expect next
+  uint32_t windowEnd_ = 0;      // how far the target may send, as we have told it
   bool mustAcknowledge_ = false;
   bool targetEnded_ = false;
   bool endForwarded_ = false;
   bool hostBlocks_ = false;  // the socket has refused data
 
   std::string toTarget_;       // what the target hasn't confirmed
-  size_t urgentToTarget_ = 0;  // as far as data at its start are urgent
+  size_t urgentToTarget_ = 0;  // how many bytes at its start are urgent
   uint32_t sequence_;          // of its first byte
-  size_t sent_ = 0;            // of it; the end of the stream counts as a byte more
-  size_t mostSent_ = 0;        // before a retransmission began
-  uint32_t window_ = 0;        // what the target takes
+  size_t sent_ = 0;            // how much of it; the end of the stream counts as one more byte
+  size_t mostSent_ = 0;        // the same, but a retransmission doesn't reset it
+  uint32_t window_ = 0;        // how much the target accepts
   uint8_t windowShift_ = 0;    // of the target's windows
-  uint16_t longest_ = 536;     // data in a segment to the target
+  uint16_t longest_ = 536;     // the most data in a segment to the target
   bool hostEnded_ = false;
   bool endAcknowledged_ = false;
 
   std::array<uint64_t, Timers> deadlines_;
-  uint64_t wakeUp_ = kNever;  // when the loop will call
+  uint64_t wakeUp_ = kNever;  // when the loop will call serveTimers()
   int retransmissions_ = 0;
   bool hasEnded_ = false;
 };

@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kHeader = 8;
 constexpr uint64_t kIdleTime = 300'000;
-constexpr size_t kMostFlows = 200;  // each holds a descriptor
+constexpr size_t kMostFlows = 200;  // each needs a file descriptor
 constexpr uint16_t kNameServerPort = 53, kDHCPServerPort = 67, kDHCPClientPort = 68;
 
 }  // namespace
@@ -39,7 +39,7 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
   }
   uint64_t lastUse() const { return lastUse_; }
 
-  /// A name server's answer comes from the address at which the target asked it last.
+  /// The answer will come from the address that the target has used last for this name server.
   void sendToNameServer(Address server, Bytes data) {
     send(server, kNameServerPort, data);
     nameServers_.insert(server);
@@ -82,7 +82,7 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
 
   UDP& udp_;
   const Key key_;
-  std::set<Address> nameServers_;  // that the target has asked through their addresses on its network
+  std::set<Address> nameServers_;  // that the target has asked through their aliases
   uint64_t lastUse_ = 0;
 };
 
@@ -112,7 +112,7 @@ void UDP::input(Address source, Address destination, Bytes datagram) {
 }
 
 std::shared_ptr<UDP::Flow> UDP::flowOf(const Key& key) {
-  // One without a descriptor got none from the host, which may have some again.
+  // If the host had no descriptor left for a flow, a new one tries again.
   if (const auto found = flows_.find(key); found != flows_.end() && found->second->descriptor() >= 0)
     return found->second;
   if (flows_.size() == kMostFlows) {
@@ -132,7 +132,7 @@ void UDP::output(Address source, uint16_t sourcePort, Address destination, uint1
   datagram.u16(sourcePort).u16(destinationPort).u16(static_cast<uint16_t>(kHeader + data.size())).u16(0);
   datagram.append(data);
   const uint16_t checksum = IPv4::checksum(source, destination, Protocol::UDP, datagram);
-  datagram.setU16(6, checksum ? checksum : 0xFFFF);  // 0 would say that there is none
+  datagram.setU16(6, checksum ? checksum : 0xFFFF);  // 0 would mean that there is none
   stack_.dump("udpout", datagram);
   stack_.ipv4.output(source, destination, Protocol::UDP, datagram);
 }

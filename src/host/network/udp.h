@@ -19,7 +19,7 @@ class UDP {
   void output(Address source, uint16_t sourcePort, Address destination, uint16_t destinationPort, Bytes data);
 
  private:
-  /// One port of the target, with a socket for all that it talks to.
+  /// One port of the target, with a socket of the host for everything that it sends and receives.
   class Flow;
   using Key = std::pair<Address, uint16_t>;
   std::shared_ptr<Flow> flowOf(const Key& key);

@@ -71,7 +71,7 @@ NameSettings UserNet::parseNameSettings(const std::string& text) {
     if (key == "nameserver" && words >> value) {
       if (const auto address = parseAddress(value)) settings.servers.push_back(*address);
     } else if (key == "search" || key == "domain") {
-      settings.searchList.clear();  // the last one holds
+      settings.searchList.clear();  // only the last one counts
       while (words >> value) settings.searchList.push_back(value);
     }
   }
@@ -126,11 +126,11 @@ void UserNet::forwardPorts() {
   actualPorts_ = kt::join(forwarded, ",");
 }
 
-/// The port at which connections for the target are taken: the first free one, or 0.
+/// Accepts connections for the target on the first free port, starting with `port`. Returns that port, or 0.
 uint16_t UserNet::listen(Address host, uint16_t port, Address target, uint16_t targetPort) {
   const auto accepted = [this, target, targetPort](Address peer, uint16_t peerPort,
                                                    kt::FileDescriptor client) {
-    // The target would take these addresses for its own.
+    // For the target, a loopback address would mean the target itself.
     if (peer >> 24 == IN_LOOPBACKNET) peer = stack_->ipv4.subnet().hostAlias();
     stack_->tcp.accept({target, peer, targetPort, peerPort}, std::move(client));
   };
@@ -142,7 +142,7 @@ uint16_t UserNet::listen(Address host, uint16_t port, Address target, uint16_t t
     report(kt::MessageLevel::Warning, "Unable to bind to " +
                                           (host ? "'" + toText(host) + ":" : std::string("port '")) +
                                           std::to_string(port + i) + "'" + reason);
-    if (!isTaken) break;  // the next ports would fail alike
+    if (!isTaken) break;  // the next ports would fail as well
   }
   return 0;
 }

@@ -1,4 +1,4 @@
-// A private network for the target, made of ordinary sockets of the host. Nothing has to be set up for it.
+// A private network for the target. It uses ordinary sockets of the host, so nothing has to be set up.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ class UserNet final : public VEPBackend {
  public:
   struct Settings {
     std::string subnet;   // "172.20.51.0/24"
-    std::string ports;    // of the host that lead to the target: "8022=22,127.0.0.1:8080=172.20.51.9:80"
+    std::string ports;    // host ports to forward to the target: "8022=22,127.0.0.1:8080=172.20.51.9:80"
     std::string options;  // see TCPOptions
   };
   UserNet(kt::Component& owner, Receiver receiver, Settings settings)
@@ -22,12 +22,12 @@ class UserNet final : public VEPBackend {
   void setOffload(uint32_t value) override { VEPBackend::setOffload(value & ~0x10u); }
 
   bool sendFrame(std::span<const uint8_t> frame) override { return !isRunning() || fromTarget_.push(frame); }
-  /// The setting "ports" with the ports that were free.
+  /// The setting "ports", but with the ports that were free.
   const std::string& actualPorts() const { return actualPorts_; }
 
-  /// Nothing when the text describes no subnet.
+  /// Returns nothing if the text isn't a valid subnet.
   static std::optional<UserNetProxy::Subnet> parseSubnet(const std::string& text);
-  /// From the text of the host's resolver configuration.
+  /// Reads the text of the host's resolver configuration.
   static UserNetProxy::NameSettings parseNameSettings(const std::string& text);
 
  private:

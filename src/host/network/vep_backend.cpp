@@ -1,7 +1,7 @@
 #include "host/network/vep_backend.h"
 
 void VEPBackend::start() {
-  // A board that is reset doesn't wait until servers have read what it sent before.
+  // After a reset, the board needn't wait until servers have read what it has sent before.
   if (loop_) loop_->stop(std::chrono::milliseconds(0));
   stop();
   loop_.emplace("network");

@@ -1,4 +1,4 @@
-// Where the frames of the virtual Ethernet port go on the host.
+// The base of all connections from the virtual Ethernet port to the host.
 #pragma once
 
 #include <functional>
@@ -10,35 +10,35 @@
 #include "framework/socket_loop.h"
 #include "framework/tasks.h"
 
-/// A back end works on a thread of its own, from start() to stop(). All calls come from the simulation
-/// thread, and so do all frames for the target.
+/// A back end works on its own thread, from start() to stop(). Only the simulation thread may call it, and
+/// only that thread receives the frames for the target.
 class VEPBackend {
  public:
   using Receiver = std::function<void(std::span<const uint8_t> frame)>;
 
-  /// Messages go through the owner.
+  /// The owner prints the messages.
   VEPBackend(kt::Component& owner, Receiver receiver) : owner_(owner), receiver_(std::move(receiver)) {}
-  virtual ~VEPBackend() = default;  // whoever derives from it stops it first
+  virtual ~VEPBackend() = default;  // derived classes must call stop() first
 
-  /// Gets hold of what it needs of the host. False, after a message, when it can't have that.
+  /// Opens what it needs on the host. If this fails, prints a message and returns false.
   virtual bool open() { return true; }
-  /// A back end that runs starts anew.
+  /// If the back end is already running, restarts it.
   void start();
   void stop();
   bool isRunning() const { return loop_.has_value(); }
-  /// What the back end may leave to the controller, as the controller says.
+  /// Sets what the controller does itself, so that the back end needn't.
   virtual void setOffload(uint32_t value) { offload_ = value; }
   uint32_t offload() const { return offload_; }
 
-  /// A frame from the target; false when it can't be taken.
+  /// Takes a frame from the target. Returns false if it can't.
   virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
 
  protected:
-  virtual void onStart() = 0;  // the loop is there and idle
+  virtual void onStart() = 0;  // the loop exists, and is idle
   virtual void onStopped() {}  // the loop has ended
 
   kt::SocketLoop& loop() { return *loop_; }
-  /// A message of the owner.
+  /// Prints a message of the owner.
   void report(kt::MessageLevel level, const std::string& text);
 
   kt::FrameQueue toTarget_{[this] { arrival_.raise(); }};

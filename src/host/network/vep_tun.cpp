@@ -47,7 +47,7 @@ bool VEPTun::open() {
 }
 
 int VEPTun::attach() {
-  // The host would make a device that it doesn't have.
+  // Without this check, the host would create a device that doesn't exist.
   if (interfaceName_.size() >= IFNAMSIZ || !if_nametoindex(interfaceName_.c_str())) return ENODEV;
   kt::FileDescriptor device(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
   if (!device) return errno;
@@ -73,7 +73,7 @@ void VEPTun::awaitDevice() {
 }
 
 bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
-  // As on any network, a frame that can't go is lost.
+  // As on any network, a frame that can't be sent is lost.
   const bool isSent = write(device_.get(), frame.data(), frame.size()) >= 0;
   const bool isGone = errno == EBADFD;
   if (!isSent && (isGone || errno == EIO) && !std::exchange(saidThatItIsDown_, true)) {

@@ -1,4 +1,4 @@
-// Brings the target's frames to a TAP device of the host, and so to a real network.
+// Connects the target to a TAP device of the host, and so to a real network.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@
 ///   sudo ip tuntap add dev tap0 mode tap user $USER
 ///   sudo ip link set tap0 up
 ///
-/// The host is on its network, and programs get an address there, after this (with Debian's dnsmasq-base):
+/// These commands put the host on its network, and give addresses to programs (with Debian's dnsmasq-base):
 ///
 ///   sudo ip address add 192.168.7.1/24 dev tap0
 ///   sudo dnsmasq --interface=tap0 --bind-interfaces --port=0 --dhcp-range=192.168.7.10,192.168.7.99
@@ -26,16 +26,16 @@ class VEPTun final : public VEPBackend {
 
   bool open() override;
   bool sendFrame(std::span<const uint8_t> frame) override;
-  /// The device does nothing for the controller.
+  /// A TAP device has no such settings.
   void setOffload(uint32_t) override {
     report(kt::MessageLevel::Info, "Reconfigure TAP '" + interfaceName_ + "'");
   }
 
  private:
   void onStart() override;
-  /// Takes hold of the device, also of one that has come in its place. Returns 0 or the error.
+  /// Opens the device, or the one that has replaced it. Returns 0 or the error.
   int attach();
-  /// Goes on when the host has it again: a restart of its network deletes and makes devices.
+  /// Waits until the device exists again: a restart of the host's network deletes devices and creates them.
   void awaitDevice();
 
   const std::string interfaceName_;

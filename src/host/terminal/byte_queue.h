@@ -8,23 +8,23 @@
 #include <string_view>
 #include <utility>
 
-/// One thread pushes, another one takes. The positions only ever grow, so that each belongs to one side.
-/// Memory comes and goes in blocks, as far as bytes wait: a large queue that holds little costs little.
+/// One thread pushes, another one takes. Positions only grow, and each is changed by one side only. Memory is
+/// allocated in blocks as needed: a large queue that contains little needs little.
 class ByteQueue {
  public:
   explicit ByteQueue(size_t size) : size_(size) {}
-  ~ByteQueue() { skip(used()); }  // or each block would end the next one, too deep for the stack
+  ~ByteQueue() { skip(used()); }  // destroying the blocks recursively could overflow the stack
 
   size_t used() const { return write_ - read_; }
   bool isEmpty() const { return used() == 0; }
   uint64_t written() const { return write_; }  // bytes since the start
 
-  /// For the thread that pushes. False, and nothing stored, when the queue is full.
+  /// For the thread that pushes. If the queue is full, stores nothing and returns false.
   bool push(uint8_t byte) {
     const uint64_t position = write_.load(std::memory_order_relaxed);
     if (position - read_.load(std::memory_order_acquire) == size_) return false;
     last_->bytes[position % kBlock] = static_cast<char>(byte);
-    if ((position + 1) % kBlock == 0) {  // whoever takes this byte goes on there
+    if ((position + 1) % kBlock == 0) {  // the other thread continues there after this byte
       last_->next = std::make_unique_for_overwrite<Block>();
       last_ = last_->next.get();
     }
@@ -42,7 +42,7 @@ class ByteQueue {
     skip(1);
     return byte;
   }
-  /// The oldest bytes, as far as they lie in one piece.
+  /// The oldest bytes, up to the end of their block.
   std::string_view peek() const {
     const size_t start = read_ % kBlock;
     return {first_->bytes + start, std::min(used(), kBlock - start)};
@@ -65,7 +65,7 @@ class ByteQueue {
 
   const size_t size_;
   std::unique_ptr<Block> first_ = std::make_unique_for_overwrite<Block>();  // for the thread that takes
-  Block* last_ = first_.get();                                              // for the other one
+  Block* last_ = first_.get();                                              // for the thread that pushes
   std::atomic<uint64_t> write_ = 0;
   std::atomic<uint64_t> read_ = 0;
 };

@@ -41,7 +41,7 @@ std::vector<std::string> terminalCommand(const std::string& command, uint16_t po
     return words;
   }
   if (!std::getenv("DISPLAY")) return {};
-  // Where there is no telnet, xterm would offer a shell of the host in its place, but not for env.
+  // If telnet isn't installed, xterm would open a shell of the host instead. With env, it doesn't.
   return {"xterm", "-T", title, "-e", "env", "telnet", "localhost", portText};
 }
 

@@ -7,10 +7,10 @@
 
 #include "framework/socket_loop.h"
 
-/// The words of the program's command line. `command` names it with "%port" and, optionally, "%title".
-/// Without "%port" it is ignored, and an xterm with a telnet client serves, on hosts that have a display.
+/// The words of the program's command line. `command` must contain "%port", and can contain "%title". Without
+/// "%port", it is ignored, and an xterm with a telnet client is used on hosts that have a display.
 std::vector<std::string> terminalCommand(const std::string& command, uint16_t port, const std::string& title);
 
-/// Starts the program in a session of its own, without a shell. The loop waits for its end. A program that
-/// can't be started is no fault: the user can connect to the port by hand.
+/// Starts the program in its own session, without a shell. The loop waits for its end. It isn't an error if
+/// the program can't be started: the user can connect to the port by hand.
 void launchClient(const std::vector<std::string>& words, kt::SocketLoop& loop);

@@ -13,12 +13,12 @@ using namespace std::chrono_literals;
 
 constexpr size_t kKeptWithoutClient = 16383;
 constexpr size_t kOutputSize = size_t{64} << 20;
-constexpr size_t kOutputReserve = size_t{1} << 20;  // for what arrives until the loop has dropped the oldest
+constexpr size_t kOutputReserve = size_t{1} << 20;  // for new bytes until the loop has dropped the oldest
 constexpr size_t kInputSize = 16384;
-// Taken before the target has time for it: when a client leaves, what it still holds back is lost as soon as
-// the target prints.
+// The most input that is read before the target needs it. Input that is still in the socket when the client
+// leaves is lost as soon as the target prints something.
 constexpr size_t kMostInput = size_t{16} << 20;
-constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop at most so often
+constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop no more often than this
 
 }  // namespace
 
@@ -47,7 +47,7 @@ void SocketIO::openListener() {
   }
 }
 
-/// Runs the task after a while, unless the client has left by then.
+/// Runs the task after the delay, unless the client has left by then.
 void SocketIO::later(std::chrono::milliseconds delay, kt::SocketLoop::Task task) {
   loop_.after(delay, [this, client = std::weak_ptr(client_), task = std::move(task)] {
     if (client_ && client_ == client.lock() && client_->descriptor() >= 0) task();
@@ -82,7 +82,7 @@ void SocketIO::bringOutput() {
 
 void SocketIO::requestStop() {
   loop_.post([this] {
-    stopping_ = true;  // and there is no next client to keep anything for
+    stopping_ = true;  // and there is no next client who could get the output
     trustReader();
   });
   loop_.stop();
@@ -91,8 +91,8 @@ void SocketIO::requestStop() {
 void SocketIO::connect(const Client& client) {
   if (client_) {
     client_->onData = client_->onDrained = client_->onEnd = client_->onClosed = nullptr;
-    client_->receiveAll();  // it may have left already
-    left_ = std::exchange(client_->input, {});
+    client_->receiveAll();  // it may have left, but its input still counts
+    unread_ = std::exchange(client_->input, {});
     client_->close();
   }
   client_ = client;
@@ -105,9 +105,9 @@ void SocketIO::connect(const Client& client) {
   };
   client->onDrained = [this] { sendOutput(); };
   client->onEnd = [this] { endInput(); };
-  client->input = std::exchange(left_, {});
+  client->input = std::exchange(unread_, {});
   client->onClosed = [this] {
-    left_ = std::exchange(client_->input, {});
+    unread_ = std::exchange(client_->input, {});
     client_ = nullptr;
     connected_ = false;
     sendOutput();
@@ -136,7 +136,7 @@ void SocketIO::sendRequest() {
 }
 
 void SocketIO::takeInput() {
-  std::string& input = client_ ? client_->input : left_;
+  std::string& input = client_ ? client_->input : unread_;
   if (client_ && isNegotiating()) {
     requests_.takeAnswers(input);
     while (isNegotiating() && requests_.isAnswered()) {
@@ -157,15 +157,16 @@ void SocketIO::takeInput() {
   }
 }
 
-/// The client says no more, but may wait for the answer, as `nc -q 1` does.
+/// The client sends nothing more, but may wait for the answer, as `nc -q 1` does.
 void SocketIO::endInput() {
   if (isNegotiating()) return client_->close();
   if (!stopping_) reader_ = Reader::Silent;
   sendOutput();
-  if (hasAsked_) closeAfterAnswer(10);  // others, such as `ncat localhost 5000 >log &`, listen to the end
+  if (hasAsked_) closeAfterAnswer(10);  // others only listen, such as `ncat localhost 5000 >log &`
 }
 
-/// The answer is over when the target has printed nothing for a second. Some print all the time.
+/// Closes the connection when the target has printed nothing for a second, or after `mostSeconds`: some
+/// targets print all the time.
 void SocketIO::closeAfterAnswer(int mostSeconds) {
   later(1s, [=, this, printed = transmitted_.written()] {
     const bool isSilent = transmitted_.isEmpty() && transmitted_.written() == printed;
@@ -173,7 +174,7 @@ void SocketIO::closeAfterAnswer(int mostSeconds) {
   });
 }
 
-/// Keeps the output back for the next client until it is clear that this one stays.
+/// Holds back the output until it is clear that this client stays. Otherwise, the next client gets it.
 void SocketIO::giveTimeToLeave(Reader reader) {
   reader_ = stopping_ ? Reader::Here : reader;
   later(20ms, [=, this] {
@@ -206,7 +207,7 @@ void SocketIO::sendOutput() {
 void SocketIO::pump() {
   sendOutput();
   if (transmitted_.written() == pumped_) {
-    pumping_ = false;  // from here on transmit() wakes the loop, unless it has just missed this
+    pumping_ = false;  // from now on, transmit() wakes the loop, unless it has just missed this
     if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
   }
   pumped_ = transmitted_.written();

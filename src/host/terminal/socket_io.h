@@ -10,18 +10,18 @@
 #include "host/terminal/byte_queue.h"
 #include "host/terminal/telnet_requests.h"
 
-/// Serves one client at a time; the newest takes the line over. The simulation gives and takes bytes without
-/// ever waiting. While nobody is connected the line keeps the last 16,383 bytes for the next client.
+/// Serves one client at a time; a new one takes over the line. The simulation sends and receives bytes
+/// without ever waiting. While nobody is connected, the line keeps the last 16,383 bytes for the next client.
 class SocketIO {
  public:
   struct Settings {
     std::string name;           // of the terminal, for messages
     uint16_t startPort = 5000;  // the first of 1000 ports to try
-    bool telnet = true;         // ask each client for single characters, eight bits wide, without local echo
+    bool telnet = true;         // ask each client for single 8-bit characters, without local echo
     bool quiet = false;
   };
 
-  /// Listens from now on. If all ports are taken, it tries again every second.
+  /// Starts to listen. If all ports are taken, it tries again every second.
   explicit SocketIO(Settings settings);
   ~SocketIO() { requestStop(); }
 
@@ -30,28 +30,28 @@ class SocketIO {
 
   // For the simulation thread.
   void transmit(uint8_t byte);
-  int receive() { return received_.pop(); }  // -1 when there is nothing
+  int receive() { return received_.pop(); }  // -1 if there is nothing
   bool isClearToSend() const { return !flowControl_ || transmitted_.used() < limit(); }
-  /// Flow control withdraws "clear to send" while another byte would cost the oldest one.
+  /// From now on, "clear to send" is off while another byte would replace the oldest one.
   void enableFlowControl();
 
-  /// Returns when receive() gives what the client has said by now.
+  /// Returns when receive() provides everything that the client has sent so far.
   void bringInput();
-  /// Returns when the client has been sent what it takes.
+  /// Returns when the client has been sent as much as it accepts.
   void bringOutput();
 
-  /// Ends the service when the client has everything, or reads no further. Returns at once.
+  /// Ends the service when the client has received everything, or has stopped reading. Returns at once.
   void requestStop();
 
   kt::SocketLoop& loop() { return loop_; }
 
  private:
   using Client = std::shared_ptr<kt::SocketConnection>;
-  /// Only who is here gets output. The others may have left, and it would be lost.
+  /// Whether the client still reads. Only `Here` gets output: others may have left, and it would be lost.
   enum class Reader {
-    New,     // perhaps only looks whether somebody listens, as `nc -z` does
-    Silent,  // has said all
-    Asked,   // the same, but was given the first byte, which it refuses if it has left
+    New,     // may only check whether somebody listens, as `nc -z` does
+    Silent,  // has ended its input
+    Asked,   // has also been sent the first byte, as a test: it is refused if the client has left
     Here
   };
 
@@ -74,19 +74,19 @@ class SocketIO {
   std::atomic<bool> connected_ = false;
   std::atomic<bool> flowControl_ = false;
   std::atomic<bool> dataLost_ = false;
-  std::atomic<bool> pumping_ = false;  // the loop looks for output of its own accord
+  std::atomic<bool> pumping_ = false;  // the loop checks for output regularly
   ByteQueue received_;
   ByteQueue transmitted_;
 
-  // The loop's own.
+  // Only for the loop's thread.
   Client client_;
   Reader reader_ = Reader::Here;
   bool hasAsked_ = false;  // the client has sent something
   TelnetRequests requests_;
-  std::string left_;         // what the last client sent and the target hasn't read yet
-  bool inputWaits_ = false;  // for the target to take what came before
+  std::string unread_;       // what the last client has sent and the target hasn't read yet
+  bool inputWaits_ = false;  // until the target has read what came before
   bool stopping_ = false;
-  uint64_t pumped_ = 0;  // what `written` was when the loop last looked
+  uint64_t pumped_ = 0;  // transmitted_.written() when the loop last checked
 
-  kt::SocketLoop loop_;  // last: its thread uses all the others
+  kt::SocketLoop loop_;  // last, because its thread uses the other members
 };

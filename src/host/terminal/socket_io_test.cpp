@@ -25,7 +25,7 @@ void transmit(SocketIO& line, std::string_view text) {
   for (const char byte : text) line.transmit(static_cast<uint8_t>(byte));
 }
 
-/// What the target reads until it has so many bytes.
+/// Reads as the target would, until there are `count` bytes.
 std::string receive(SocketIO& line, size_t count) {
   std::string text;
   for (const auto end = std::chrono::steady_clock::now() + 10s;
@@ -41,7 +41,7 @@ void waitForClient(const SocketIO& line) {
 }
 
 TEST(SocketIO, linesTakeTheirPortsInOrder) {
-  SocketIO::Settings alone = raw;  // where no other test takes and gives back ports meanwhile
+  SocketIO::Settings alone = raw;  // with ports that no other test uses meanwhile
   alone.startPort = static_cast<uint16_t>(10'000 + getpid() % 20'000);
   SocketIO first(alone), second(alone), third(alone);
   EXPECT_LT(first.getPort(), second.getPort());
@@ -75,10 +75,10 @@ TEST(SocketIO, keepsTheNewestBytesForTheNextClient) {
   EXPECT_TRUE(line.isClearToSend());
 }
 
-TEST(SocketIO, keepsItsOutputFromThoseWhoOnlyLookWhetherItListens) {
+TEST(SocketIO, sendsNothingToClientsThatOnlyCheckWhetherItListens) {
   SocketIO line(raw);
   transmit(line, "login: ");
-  std::latch hasLeft(1);  // however busy the host is
+  std::latch hasLeft(1);  // keeps the loop busy until then
   line.loop().post([&] { hasLeft.wait(); });
   { SocketTestClient look(line.getPort()); }
   hasLeft.count_down();
@@ -87,7 +87,7 @@ TEST(SocketIO, keepsItsOutputFromThoseWhoOnlyLookWhetherItListens) {
   EXPECT_EQ(client.receive(7), "login: ");
 }
 
-TEST(SocketIO, hearsWhoHasJustComeBeforeTheSimulationGoesOn) {
+TEST(SocketIO, receivesInputOfANewClientBeforeTheSimulationContinues) {
   SocketIO line(raw);
   line.loop().post([] { std::this_thread::sleep_for(50ms); });  // a busy host
   SocketTestClient client(line.getPort());
@@ -96,7 +96,7 @@ TEST(SocketIO, hearsWhoHasJustComeBeforeTheSimulationGoesOn) {
   EXPECT_EQ(line.receive(), 'A');
 }
 
-TEST(SocketIO, tellsTheEndToThoseWhoComeJustBefore) {
+TEST(SocketIO, sendsTheRestToClientsThatConnectJustBeforeTheEnd) {
   for (int i = 0; i < 20; ++i) {
     std::optional<SocketIO> line(raw);
     transmit(*line, "the end");
@@ -106,7 +106,7 @@ TEST(SocketIO, tellsTheEndToThoseWhoComeJustBefore) {
   }
 }
 
-TEST(SocketIO, tenMegabytesArriveWholeThoughTheClientStartsToReadLate) {
+TEST(SocketIO, tenMegabytesArriveCompletelyEvenIfTheClientReadsLate) {
   std::string sent(10'000'000, '\0');
   for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 2654435761u >> 24);
   std::optional<SocketIO> line(raw);
@@ -131,7 +131,7 @@ TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
   EXPECT_TRUE(receive(line, typed.size()) == typed);
 }
 
-TEST(SocketIO, hearsEachOfManyClientsThatLeaveAtOnce) {
+TEST(SocketIO, receivesInputOfManyClientsThatLeaveAtOnce) {
   SocketIO line(raw);
   std::string commands;
   for (int i = 0; i < 200; ++i) {
@@ -142,7 +142,7 @@ TEST(SocketIO, hearsEachOfManyClientsThatLeaveAtOnce) {
   EXPECT_EQ(receive(line, commands.size()), commands);
 }
 
-TEST(SocketIO, answersClientsThatSayNoMoreAndKeepsTheAnswersOfThoseWhoHaveLeft) {
+TEST(SocketIO, answersClientsAfterTheirInputAndKeepsAnswersIfTheyHaveLeft) {
   std::optional<SocketIO> place(raw);
   SocketIO& line = *place;
   SocketTestClient waiting(line.getPort());
@@ -189,7 +189,7 @@ TEST(SocketIO, asksATelnetClientForSingleCharacters) {
   EXPECT_EQ(receive(line, 16), "typed too early!");
 }
 
-TEST(SocketIO, takesAnswersFromClientsThatSpeakFirst) {
+TEST(SocketIO, acceptsSettingsThatClientsAnnounceFirst) {
   SocketIO line(telnet);
   SocketTestClient client(line.getPort());
   client.send("\xFF\xFB\x1F\xFF\xFD\x01\xFF\xFB\x03\xFF\xFD\x03");

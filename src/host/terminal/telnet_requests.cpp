@@ -5,8 +5,8 @@
 #include <utility>
 
 void TelnetRequests::takeAnswers(std::string& input) {
-  constexpr char kIac = '\xFF';                  // begins every telnet command
-  constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last of those that have an option
+  constexpr char kIac = '\xFF';                  // starts every telnet command
+  constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last command with an option
   while ((typed_ = std::min(input.find(kIac, typed_), input.size())) + 3 <= input.size()) {
     const auto command = static_cast<uint8_t>(input[typed_ + 1]);
     if (command < kWill || command > kDont) {

@@ -1,5 +1,4 @@
-// What a telnet client is asked for, one after the other: single characters, eight bits wide, without local
-// echo.
+// The requests to a telnet client, sent one by one: to send single 8-bit characters, without local echo.
 #pragma once
 
 #include <array>
@@ -14,8 +13,8 @@ class TelnetRequests {
   bool isAnswered() const { return answered_[current_]; }
   void next() { ++current_; }
 
-  /// Takes the telnet commands from among what the user types. Some clients say what they want without being
-  /// asked, and then answer nothing.
+  /// Removes the telnet commands from what the user types, and notes what they answer. Some clients announce
+  /// their settings without being asked, and then don't answer requests.
   void takeAnswers(std::string& input);
 
  private:
@@ -29,5 +28,5 @@ class TelnetRequests {
 
   size_t current_ = 0;
   std::array<bool, kRequests.size()> answered_{};
-  size_t typed_ = 0;  // bytes at the start of the input that are no answers
+  size_t typed_ = 0;  // bytes at the start of the input without commands
 };

@@ -34,10 +34,11 @@ void TelnetTerminal::onBuilt() {
                                      .startPort = static_cast<uint16_t>(start_port),
                                      .telnet = mode == "telnet",
                                      .quiet = quiet});
-  if (start_telnet) socket_->enableFlowControl();  // the target waits for the program that we shall start
+  if (start_telnet) socket_->enableFlowControl();  // the target must wait for the terminal program
 
-  // A client that also runs the simulation, step by step, finds each byte in the same step every time. It
-  // hears of a stop later, since bindings with a call's id come first.
+  // Transfers input before each run, and output after each stop. A client that also steps the simulation then
+  // finds each byte in the same step every time. Bindings with a call's id come first, so the client is only
+  // told about the stop after the transfer.
   execution_.callbackModeChangeRun.addBinding([this] { socket_->bringInput(); });
   execution_.callbackModeChangeStop.addCallIdBinding([this](const kt::CallId&) { socket_->bringOutput(); });
   if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)

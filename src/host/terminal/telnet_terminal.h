@@ -10,8 +10,8 @@
 #include "framework/ports.h"
 #include "host/terminal/socket_io.h"
 
-/// Brings a serial line to a TCP port of the host. When the target first uses the line and nobody is
-/// connected, it starts a terminal program for the user.
+/// Connects a serial line to a TCP port of the host. If nobody is connected when the target first uses the
+/// line, it starts a terminal program for the user.
 class TelnetTerminal final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -40,6 +40,6 @@ class TelnetTerminal final : public kt::WroughtComponent {
   bool quiet = false;
 
   std::optional<SocketIO> socket_;
-  uint8_t signals_ = 0x0E;  // the upper half is the serial port's, the lower half ours
+  uint8_t signals_ = 0x0E;  // the serial port sets the upper half, the terminal the lower half
   bool launched_ = false;
 };

@@ -11,7 +11,7 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-TEST(TelnetTerminal, standsAtTheEndOfASerialLine) {
+TEST(TelnetTerminal, connectsASerialLineToAPort) {
   auto component = TelnetTerminal::type().instantiate(
       "board:telnetterminal0", nullptr,
       {{"start_port", "0x1518"}, {"mode", "raw"}, {"start_telnet", "0"}, {"quiet", "1"}});
@@ -26,7 +26,7 @@ TEST(TelnetTerminal, standsAtTheEndOfASerialLine) {
   EXPECT_EQ(uart.dataReceive(), 0x1000);
 
   kt::SocketTestClient client(terminal.getPort());
-  uart.dataTransmit(0xFFFE);  // characters from 0x80 come with their sign
+  uart.dataTransmit(0xFFFE);  // characters from 0x80 on are sign-extended
   EXPECT_EQ(client.receive(1), "\xFE");
   client.send("A");
   uint16_t got = 0x1000;

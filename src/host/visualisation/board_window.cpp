@@ -29,16 +29,15 @@ void warnOfLostDisplay() {
   std::fputs("Warning: The display is gone. The run continues without its window.\n", stderr);
 }
 
-/// The X library would end the process when the display has gone, and for each request that the display
-/// refuses. Those do no harm: SDL may ask for a window that has just closed while something was dragged from
-/// it to ours.
+/// By default, the X library ends the process when the display is lost, or refuses a request. Refused
+/// requests are harmless: SDL may ask about a window that was closed during a drag from it to ours.
 void outliveDisplay(const kt::DynamicLibrary& x11) {
   using ForConnection = int (*)(void* display);
   using ForRequest = int (*)(void* display, void* error);
   if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) {
     set([](void*) -> int {
       warnOfLostDisplay();
-      for (;;) pause();  // the process ends when this comes back
+      for (;;) pause();  // the process would end if this returned
     });
   }
   if (const auto set = x11.getSymbol<void(ForRequest)>("XSetErrorHandler"))
@@ -54,8 +53,8 @@ auto surfaceOf(Picture& picture, const SDLFunctions& sdl) {
 
 thread_local bool isWindowThread = false;
 
-/// Whether a thread still waits for its display when the process ends. The last step of an ordinary end,
-/// which takes the libraries apart that the thread is in, is left out then.
+/// Whether a thread still waits for its display when the process ends. If so, the last step of a normal exit
+/// is left out: it would destroy the libraries that this thread is using.
 std::atomic<bool> isLeftBehind = false;
 [[maybe_unused]] const int beforeLastStep = on_exit(
     [](int status, void*) {
@@ -67,15 +66,16 @@ std::atomic<bool> isLeftBehind = false;
 
 }  // namespace
 
-/// SDL finds this function before the system's. Memory that it shares with a display isn't sound: over ssh,
-/// displays refuse it, and one outside of our container takes another program's of the same number for it.
+/// SDL finds this function before the system's, and so doesn't share memory with the display. Shared memory
+/// isn't reliable: over ssh, displays refuse it, and a display outside of our container would use another
+/// program's memory with the same number.
 extern "C" int shmget(key_t key, size_t size, int flags) noexcept {
   if (!isWindowThread) return static_cast<int>(syscall(SYS_shmget, key, size, flags));
   errno = ENOSYS;
   return -1;
 }
 
-/// The mutex is never held while the display is waited for.
+/// The mutex is never locked while the thread waits for the display.
 struct BoardWindow::Thread {
   const std::string title;
   const int width, height;
@@ -83,14 +83,14 @@ struct BoardWindow::Thread {
 
   std::mutex mutex;
   std::condition_variable changed;
-  bool isReady = false;  // for more
+  bool isReady = false;  // for more changes
   std::atomic<bool> isClosing = false;
   std::vector<std::pair<Rect, Picture>> parts;  // to show next, and their places
 
-  // The thread's own.
+  // Only for the thread.
   Picture picture{width, height};
   Rect place{0, 0, width, height};  // of the picture in the window
-  bool isBlank = true;              // the window, as after each change of its size
+  bool isBlank = true;              // the window, until everything has been drawn again
 
   void run();
   void serve(const SDLFunctions& sdl, SDL_Window* window);
@@ -99,7 +99,7 @@ struct BoardWindow::Thread {
   void point(auto& mouse) const;
 };
 
-/// Without these SDL would look for hardware, and might take over a console that somebody works at.
+/// Without these variables, SDL would look for hardware, and might take over a console that is in use.
 bool BoardWindow::hasDisplay() {
   for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
     if (const char* value = std::getenv(name); value && *value) return true;
@@ -109,7 +109,8 @@ bool BoardWindow::hasDisplay() {
 
 BoardWindow::BoardWindow(std::string title, int width, int height, Handler handler)
     : thread_(new Thread{std::move(title), width, height, std::move(handler)}) {
-  // While SDL looks for a keyboard, the process has the user's locale, in which 0.5 may be 0,5. Not here.
+  // While SDL looks for a keyboard, it sets the user's locale for the process, and numbers may be written as
+  // 0,5. This thread keeps the standard format.
   uselocale(newlocale(LC_ALL_MASK, "C", nullptr));
   std::packaged_task<void()> work([thread = thread_] { thread->run(); });
   end_ = work.get_future();
@@ -138,7 +139,7 @@ bool BoardWindow::update(Picture& picture) {
 
 void BoardWindow::Thread::run() {
   isWindowThread = true;
-  sigset_t all;  // signals belong to the program's own threads
+  sigset_t all;  // signals are for the program's own threads
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
 
@@ -148,27 +149,27 @@ void BoardWindow::Thread::run() {
   const SDLFunctions sdl;
   if (!sdl.isComplete()) return;
   sdl.SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-  // SDL takes every program for a game: the screen would never be locked, and some desktops would lose their
+  // SDL treats every program as a game: the screen would never be locked, and some desktops would lose their
   // effects.
   sdl.SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   sdl.SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
-  sdl.SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that comes from another window counts
-  // Or else SDL would draw where nobody sees it when the display doesn't answer.
+  sdl.SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that activates the window counts
+  // Otherwise, SDL would draw into an invisible window if the display doesn't answer.
   sdl.SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
 
   SDL_Window* window = nullptr;
   if (sdl.SDL_Init(SDL_INIT_VIDEO) == 0) {
     if (isClosing) return sdl.SDL_Quit();
-    // Only Wayland and displays with 30 bits of colour, a format that SDL doesn't know, need OpenGL, which
-    // takes longer to load than the whole program.
+    // Only Wayland and displays with 30 bits of colour, a format that SDL doesn't know, need OpenGL. It takes
+    // longer to load than the whole program.
     SDL_DisplayMode mode{};
     sdl.SDL_GetCurrentDisplayMode(0, &mode);
     if (mode.format != SDL_PIXELFORMAT_UNKNOWN &&
         std::string_view(sdl.SDL_GetCurrentVideoDriver()) != "wayland")
       sdl.SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-    constexpr int kTitle = 40;  // pixels at most
+    constexpr int kTitle = 40;  // the most pixels that a title bar needs
     SDL_Rect room{};
-    sdl.SDL_GetDisplayUsableBounds(0, &room);  // laptops and projectors may have less than the picture needs
+    sdl.SDL_GetDisplayUsableBounds(0, &room);  // laptops and projectors can be too small for the picture
     if (room.h <= kTitle) room = {0, 0, width, height + kTitle};
     const Rect place = placeIn(std::min(width, room.w), std::min(height, room.h - kTitle));
     window = sdl.SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
@@ -188,7 +189,8 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
   }
   for (;;) {
     for (SDL_Event event; sdl.SDL_PollEvent(&event);) {
-      if (event.type == SDL_QUIT) return warnOfLostDisplay();  // by Wayland; a closed window says so before
+      // Wayland reports a lost display like this. A window that the user closes sends another event first.
+      if (event.type == SDL_QUIT) return warnOfLostDisplay();
       if (event.type == SDL_WINDOWEVENT && (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED ||
                                             event.window.event == SDL_WINDOWEVENT_EXPOSED))
         isBlank = true;
@@ -209,7 +211,7 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
   }
 }
 
-/// Brings what has changed of the picture into the window.
+/// Draws the changes of the picture in the window.
 void BoardWindow::Thread::show(const SDLFunctions& sdl, SDL_Window* window) {
   SDL_Surface* const surface = sdl.SDL_GetWindowSurface(window);
   if (!surface) return;
@@ -232,14 +234,14 @@ void BoardWindow::Thread::show(const SDLFunctions& sdl, SDL_Window* window) {
   if (!shown.empty()) sdl.SDL_UpdateWindowSurfaceRects(window, shown.data(), static_cast<int>(shown.size()));
 }
 
-/// Where the picture is in a window of this size: as large as it can be, and in the middle.
+/// Where the picture is in a window of this size: in the middle, and as large as possible.
 Rect BoardWindow::Thread::placeIn(int windowWidth, int windowHeight) const {
   const int w = std::clamp(windowHeight * width / height, 1, windowWidth);
   const int h = std::clamp(windowWidth * height / width, 1, windowHeight);
   return {(windowWidth - w) / 2, (windowHeight - h) / 2, w, h};
 }
 
-/// Translates a place in the window into one in the picture.
+/// Converts a position in the window into one in the picture.
 void BoardWindow::Thread::point(auto& mouse) const {
   mouse.x = (mouse.x - place.x) * width / place.width;
   mouse.y = (mouse.y - place.y) * height / place.height;

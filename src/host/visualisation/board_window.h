@@ -10,31 +10,30 @@
 
 #include "host/visualisation/picture.h"
 
-/// It lives on a thread of its own, and nobody else talks to the display: one that is slow, silent or gone
-/// holds up neither the simulation nor its end.
+/// Only its own thread uses the display. If that is slow, silent or lost, the simulation isn't delayed.
 class BoardWindow {
  public:
   using Handler = std::function<void(const SDL_Event& event)>;
 
-  /// Whether the host seems to have a display. Asking costs nothing.
+  /// Whether the host seems to have a display. Only reads environment variables.
   static bool hasDisplay();
 
-  /// Whether the user closes the window. Nothing comes after this event.
+  /// Whether the user has closed the window. No other event follows this one.
   static bool isClosedBy(const SDL_Event& event) {
     return event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_CLOSE;
   }
 
-  /// Opens when the display is ready, or never. What happens in the window comes to the simulation thread.
+  /// The window opens when the display is ready, if ever. `handler` gets its events on the simulation thread.
   BoardWindow(std::string title, int width, int height, Handler handler);
   ~BoardWindow();
 
-  /// Hands over what has changed of the picture; false while the window is busy with what it got before. To
-  /// be called regularly: the window then also looks for what the user did.
+  /// Passes changes of the picture to the window. Returns false while the window is busy with earlier
+  /// changes. Call it regularly, because the window only checks for events then.
   bool update(Picture& picture);
 
  private:
   struct Thread;
 
-  const std::shared_ptr<Thread> thread_;  // its own, too: it may have to stay behind
+  const std::shared_ptr<Thread> thread_;  // shared with the thread, which may have to live longer
   std::future<void> end_;
 };

@@ -23,7 +23,7 @@ constexpr Rect kButtons[] = {{50, 22, 18, 9}, {50, 42, 18, 9}};
 constexpr int kImageX = 64, kImageY = 378;
 constexpr Rect kDisplay{160, 517, FrontPanel::kDisplayWidth, FrontPanel::kDisplayHeight};
 
-constexpr SDL_Scancode kKeys[][2] = {{SDL_SCANCODE_0, SDL_SCANCODE_KP_0},  // they push the buttons, too
+constexpr SDL_Scancode kKeys[][2] = {{SDL_SCANCODE_0, SDL_SCANCODE_KP_0},  // they press the buttons, too
                                      {SDL_SCANCODE_1, SDL_SCANCODE_KP_1}};
 
 constexpr size_t kConsoleLines = 28, kConsoleColumns = 77;
@@ -115,14 +115,14 @@ void FrontPanel::measure(uint64_t instructions, milliseconds simulatedTime) {
   if (passed < milliseconds(500)) return;
   measured_ += passed;
   const uint64_t before = std::exchange(lastInstructions_, instructions);
-  const uint64_t executed = instructions - std::min(instructions, before);  // a restore can take some back
+  const uint64_t executed = instructions - std::min(instructions, before);  // a restore can reduce them
   const milliseconds simulated = simulatedTime - std::exchange(lastSimulated_, simulatedTime);
   instructionsPerSecond_ = executed * 1000 / passed.count();
   performanceIndex_ = executed ? static_cast<double>(simulated.count()) / passed.count() : 0;
   if (executed) runTime_ += passed;
 }
 
-/// Whether something else has stood there until now.
+/// Whether the content of this place has changed.
 bool FrontPanel::isNew(int x, int y, std::string_view content) {
   const auto [place, added] = contents_.try_emplace({x, y});
   if (!added && place->second == content) return false;
@@ -161,13 +161,13 @@ void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
       }
       break;
     case SDL_MOUSEBUTTONDOWN:
-      release();  // of another mouse button
+      release();  // if another mouse button was held
       press(event.button.x, event.button.y, simulatedTime);
       break;
     case SDL_MOUSEBUTTONUP:
       release();
       break;
-    case SDL_MOUSEMOTION:  // from a press to the release the pen stays on the display
+    case SDL_MOUSEMOTION:  // a pen that was pressed stays on the display until its release
       if (held_ ? held_ == &state_.pen : kDisplay.contains(event.motion.x, event.motion.y))
         point(event.motion.x, event.motion.y);
       break;
@@ -199,7 +199,7 @@ void FrontPanel::release() {
   if (held_) std::exchange(held_, nullptr)->release();
 }
 
-/// The touch screen answers in the units of its converter.
+/// Sets the touched point, in the units of the touch screen's converter.
 void FrontPanel::point(int x, int y) {
   state_.touchX = 3740 - 11 * std::clamp(x - kDisplay.x, 0, kDisplay.width - 1);
   state_.touchY = 15 * std::clamp(y - kDisplay.y, 0, kDisplay.height - 1) + 300;

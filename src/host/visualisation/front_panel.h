@@ -14,8 +14,7 @@
 
 #include "host/visualisation/picture.h"
 
-/// A button, or the pen on the touch screen. A click lasts until software has had time to see it, however
-/// short it is.
+/// A button, or the pen on the touch screen. Even a short click lasts until software has time to notice it.
 class Contact {
  public:
   void press(std::chrono::milliseconds simulatedTime) {
@@ -32,7 +31,7 @@ class Contact {
   std::chrono::milliseconds lastsUntil_{0};
 };
 
-/// What the target shows and what the user has set. It exists without a window, too.
+/// What the target shows and what the user has set. It also exists without a window.
 struct PanelState {
   uint8_t leds = 0;
   uint8_t userLeds = 0;
@@ -55,11 +54,11 @@ class FrontPanel {
   void setImagePixel(int x, int y, uint32_t colour);
   void print(char character);
 
-  /// Counts the time from now on, and shows all.
+  /// Restarts the counters, and draws everything.
   void restart(uint64_t instructions, std::chrono::milliseconds simulatedTime);
-  /// Shows the state, and counters for a target that has come so far.
+  /// Draws the state, and the counters for what the target has done so far.
   void refresh(uint64_t instructions, std::chrono::milliseconds simulatedTime);
-  /// Brings what the user did into the state.
+  /// Updates the state after an event of the user.
   void handle(const SDL_Event& event, std::chrono::milliseconds simulatedTime);
 
  private:
@@ -75,16 +74,16 @@ class FrontPanel {
   void measure(uint64_t instructions, std::chrono::milliseconds simulatedTime);
 
   PanelState& state_;
-  Picture picture_;                                      // all that the window shows
+  Picture picture_;                                      // everything that the window shows
   const Picture led_[2], button_[2];                     // for off and on
-  std::map<std::pair<int, int>, std::string> contents_;  // of the places where something changes
+  std::map<std::pair<int, int>, std::string> contents_;  // of the places that change
   Contact* held_ = nullptr;                              // by the mouse
   std::deque<std::string> console_{1};
 
-  bool showsRates_ = false;  // in place of totals
+  bool showsRates_ = false;  // instead of totals
   Clock::time_point measured_ = Clock::now();
   uint64_t lastInstructions_ = 0;
   std::chrono::milliseconds lastSimulated_{0}, runTime_{0};
   uint64_t instructionsPerSecond_ = 0;
-  double performanceIndex_ = 0;  // simulated time by real time
+  double performanceIndex_ = 0;  // simulated time divided by real time
 };

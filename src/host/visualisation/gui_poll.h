@@ -1,4 +1,4 @@
-// Lets a component look after its window regularly, however fast or slow the simulation is.
+// Lets a component update its window regularly, however fast or slow the simulation is.
 #pragma once
 
 #include <atomic>
@@ -14,8 +14,7 @@ struct GUIPollCallback : kt::Port {
   kt::SlaveConnector<void()> gui_callback{this, "gui_callback"};
 };
 
-/// A host thread gives the beat; the call comes on the simulation thread, also while the simulation is
-/// paused.
+/// A host thread sets the pace. The calls come on the simulation thread, also while the simulation is paused.
 class GUIPoll final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
@@ -31,7 +30,7 @@ class GUIPoll final : public kt::WroughtComponent {
   bool has_gui = true;
   GUIPollCallback gui_callback;
 
-  std::atomic<bool> pending_ = false;  // a slow simulation gets no backlog
+  std::atomic<bool> pending_ = false;  // whether a call is due; there is only one at a time
   kt::AsyncSignal updateCallback_{[this] { onUpdate(); }};
   std::jthread thread_;
 };

@@ -15,7 +15,7 @@ constexpr uint32_t kTicks = 5;  // of the 50 Hz clock
 constexpr milliseconds kPeriod = 100ms;
 constexpr double kPace = 0.002;  // seconds
 
-/// A switch block is wired the other way round than it is read.
+/// The switches are connected in reverse order.
 uint8_t reverseBits(uint8_t bits) {
   uint8_t reversed = 0;
   for (int i = 0; i < 8; ++i) reversed |= (bits >> i & 1) << (7 - i);
@@ -114,7 +114,7 @@ uint32_t KALU2_Visualisation::userButtons() const {
   return first.isPressed(simulatedTime()) | second.isPressed(simulatedTime()) << 1;
 }
 
-/// A pixel of the display: x, y and the colour, with 16 bits for each.
+/// Draws a pixel of the display: x, y and the colour have 16 bits each.
 void KALU2_Visualisation::drawDisplay(uint64_t pixel) {
   const int x = pixel >> 32 & 0xFFFF, y = pixel >> 16 & 0xFFFF, colour = pixel & 0xFFFF;
   const bool wasInside =
@@ -122,7 +122,7 @@ void KALU2_Visualisation::drawDisplay(uint64_t pixel) {
   if (drawsInside_ && panel_) {
     panel_->setDisplayPixel(x, y, (colour & 0xF800) << 8 | (colour & 0x7E0) << 5 | (colour & 0x1F) << 3);
   }
-  if (wasInside && !drawsInside_)  // the first one speaks for those that follow it
+  if (wasInside && !drawsInside_)  // only for the first of several such pixels
     printMessage(kt::MessageLevel::Warning, "OUT OF RANGE - LCD write x:%d y:%d data:%x", x, y, colour);
 }
 
@@ -154,17 +154,17 @@ void KALU2_Visualisation::startStep(Clock::time_point now) {
 
 uint32_t KALU2_Visualisation::limitRate() {
   const Clock::time_point now = Clock::now();
-  // A long halt of the host isn't caught up in full.
+  // After a long halt of the host, the simulation doesn't catch up completely.
   const nanoseconds passed = std::min<nanoseconds>(now - lastCall_, 1s);
   ahead_ = state_.limitsRate ? std::clamp<nanoseconds>(ahead_ - passed + kPeriod, -1s, 500ms) : 0s;
   startStep(now);
   return kTicks;
 }
 
-/// Lets real time come as far as simulated time, so often that whoever is outside doesn't notice the steps.
+/// Waits until real time has caught up with simulated time, so often that nobody notices the steps.
 uint64_t KALU2_Visualisation::keepPace() {
   if (!state_.limitsRate) return 0;
-  // Clients are served meanwhile. One who pauses the simulation needn't wait for real time.
+  // Serves clients during the wait, which ends if one of them pauses the simulation.
   auto& tasks = kt::TaskQueue::instance();
   const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - simulatedThen_);
   if (due > Clock::now()) tasks.serveUntil([&] { return tasks.isStopping(); }, due);

@@ -13,13 +13,13 @@
 #include "host/visualisation/gui_poll.h"
 #include "time/scheduler_access.h"
 
-/// Without a display everything works the same, but nothing is drawn and nobody presses a button.
+/// Without a display, everything works the same, but nothing is drawn and nobody presses a button.
 class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
   using ComponentWithSchedulerAccess::ComponentWithSchedulerAccess;
 
-  // Only where there may be a window.
+  // Only if there can be a window.
   FrontPanel& panel() { return *panel_; }
   void handle(const SDL_Event& event);
 
@@ -54,12 +54,12 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   kt::TimerControl timer;
 
   PanelState state_;
-  std::optional<FrontPanel> panel_;  // only where there may be a window
+  std::optional<FrontPanel> panel_;  // only if there can be a window
   std::optional<BoardWindow> window_;
-  bool drawsInside_ = true;                     // of the display
+  bool drawsInside_ = true;                     // whether the last pixel was on the display
   Clock::time_point lastCall_;                  // of the rate limiter
   std::chrono::milliseconds simulatedThen_{0};  // the simulated time of that call
-  std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative after the host was too slow
+  std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative if the host was too slow
   const std::unique_ptr<kt::v1_scheduler::Timer> pace_ =
       scheduler_.createTimer(getHierarchicalName() + ".pace", [this] { return keepPace(); });
 };

@@ -20,7 +20,7 @@ Picture Picture::load(const char* file) {
                  stream.is_open() ? "isn't a run-length encoded BMP file with 256 colours" : "can't be read");
     return {};
   }
-  const int colours = 14 + number(14);  // they lie behind two headers
+  const int colours = 14 + number(14);  // they follow two headers
   const auto colour = [&](int index) {
     return number(colours + 4 * index) | byte(colours + 4 * index + 2) << 16;
   };
@@ -36,11 +36,11 @@ Picture Picture::load(const char* file) {
       --y;
     } else if (value == 1) {  // the picture ends
       break;
-    } else if (value == 2) {  // it goes on further right and up
+    } else if (value == 2) {  // continue further right and up
       x += byte(place + 2);
       y -= byte(place + 3);
       place += 2;
-    } else {  // so many single pixels follow
+    } else {  // `value` single pixels follow
       for (int i = 0; i < value; ++i) picture.fill({x++, y, 1, 1}, colour(byte(place + 2 + i)));
       place += (value + 1) & ~1;
     }
@@ -68,7 +68,8 @@ Picture Picture::copy(const Rect& rect) const {
 
 Picture Picture::copyScaled(int width, int height, const Rect& part) const {
   if (width == width_ && height == height_) return copy(part);
-  // Of a row or column, `scaled` units are one pixel here, and `size` units are one there.
+  // Visits the pixels of a row or column that one pixel of the result covers, with the covered length of
+  // each. In these units, a pixel of this picture is `scaled` long, and one of the result is `size` long.
   const auto covered = [](int pixel, int size, int scaled, auto visit) {
     const int begin = pixel * size, end = begin + size;
     for (int place = begin / scaled; place * scaled < end; ++place) {
@@ -99,7 +100,7 @@ Rect Picture::touch(const Rect& rect) {
   const int top = std::max(rect.y, 0), bottom = std::min(rect.y + rect.height, height_);
   const Rect part{left, top, right - left, bottom - top};
   if (part.isEmpty()) return {};
-  // Neighbours become one. Places far apart don't, or a counter and the display would be the whole window.
+  // Merges changes, but only close ones: a counter and the display together would be the whole window.
   constexpr size_t kMost = 8;
   auto near = std::ranges::find_if(changes_, [&](const Rect& other) {
     return left <= other.x + other.width && other.x <= right && top <= other.y + other.height &&

@@ -1,4 +1,4 @@
-// Pictures in plain memory, and drawing on them.
+// Pictures in memory, and functions to draw on them.
 #pragma once
 
 #include <cstddef>
@@ -16,14 +16,14 @@ struct Rect {
   bool contains(int px, int py) const { return px >= x && px < x + width && py >= y && py < y + height; }
 };
 
-/// Colours are 0xRRGGBB. What lies outside isn't drawn.
+/// Colours are 0xRRGGBB. Whatever is outside of the picture isn't drawn.
 class Picture {
  public:
   Picture() = default;
-  /// A black one.
+  /// A black picture.
   Picture(int width, int height) : width_(width), height_(height), pixels_(size_t(width) * height) {}
-  /// A BMP file beside the program or in the current folder, of 256 colours and run-length encoded. Without
-  /// it the picture is empty, and the user is told.
+  /// Loads a BMP file from the program's folder or the current one. It must have 256 colours and be
+  /// run-length encoded. If this fails, prints a message and returns an empty picture.
   static Picture load(const char* file);
 
   int width() const { return width_; }
@@ -35,10 +35,10 @@ class Picture {
   void draw(const Picture& picture, int x, int y);
   void drawText(std::string_view text, int x, int y, uint32_t colour);
   Picture copy(const Rect& rect) const;
-  /// A part of what the picture is at another size. Each pixel has the mean colour of what it covers.
+  /// A part of the picture, scaled to this size. Each pixel has the mean colour of the area that it covers.
   Picture copyScaled(int width, int height, const Rect& part) const;
 
-  /// Lets a rectangle count as changed; answers the part of it that lies on the picture.
+  /// Marks a rectangle as changed. Returns the part of it that is inside the picture.
   Rect touch(const Rect& rect);
   /// What has changed since the last call.
   std::vector<Rect> takeChanges() { return std::exchange(changes_, {}); }

@@ -1,4 +1,4 @@
-// SDL2 is loaded while the program runs, so that the program starts on machines without it.
+// SDL2 is loaded while the program runs, so that the program also starts on machines without it.
 #pragma once
 
 #include <SDL2/SDL.h>
@@ -22,13 +22,13 @@ class SDLFunctions {
   };
 
  public:
-  /// Says on the standard error stream what can't be loaded.
+  /// Prints what can't be loaded to the standard error stream.
   SDLFunctions();
-  /// Frees what SDL keeps for this thread, which SDL_Quit no longer does.
+  /// Frees SDL's data for this thread, which SDL_Quit no longer does.
   ~SDLFunctions() {
     if (complete_) SDL_TLSCleanup();
   }
-  /// Whether all functions are there. Otherwise none may be called.
+  /// Whether all functions have been found. Otherwise, none may be called.
   bool isComplete() const { return complete_; }
 
   Function<decltype(::SDL_SetHint)> SDL_SetHint{this, "SDL_SetHint"};

@@ -1,4 +1,4 @@
-// For tests: a display in memory, and what somebody does who uses the window.
+// For tests: a display in memory, and the events of somebody who uses the window.
 #pragma once
 
 #include <SDL2/SDL.h>
@@ -31,11 +31,11 @@ class TestDisplay {
   TestDisplay() { setenv("SDL_VIDEODRIVER", "dummy", 1); }
   ~TestDisplay() { unsetenv("SDL_VIDEODRIVER"); }
 
-  // For an open window, which has nothing to do.
+  // These need an open window that isn't busy.
   void push(SDL_Event event) { call<decltype(SDL_PushEvent)>("SDL_PushEvent")(&event); }
-  /// What it shows there, as 0xRRGGBB.
+  /// The colour that the window shows there, as 0xRRGGBB.
   uint32_t pixel(int x, int y) {
-    SDL_Window* window = nullptr;  // on SDL 3, other things have numbers, too
+    SDL_Window* window = nullptr;  // on SDL 3, other objects have ids, too
     for (uint32_t id = 1; !window; ++id) {
       window = call<decltype(SDL_GetWindowFromID)>("SDL_GetWindowFromID")(id);
     }

@@ -47,7 +47,7 @@ TEST(Picture, ShowsTextAndKnowsWhatHasChanged) {
   picture.fill({0, 40, 1, 1}, kRed);
   picture.fill({1, 41, 9, 99}, kRed);
   const std::vector<Rect> expected = {{95, 0, 5, 8}, {0, 40, 10, 10}};
-  EXPECT_TRUE(picture.takeChanges() == expected) << "neighbours count as one";
+  EXPECT_TRUE(picture.takeChanges() == expected) << "neighbouring changes are merged";
 }
 
 TEST(Picture, MixesColoursWhenItIsScaled) {
@@ -104,7 +104,7 @@ TEST(FrontPanel, ADragStaysOnTheDisplay) {
   EXPECT_FALSE(state.buttons[0].isPressed(later));
 }
 
-TEST(FrontPanel, LeavesNothingOfLongNumbers) {
+TEST(FrontPanel, OverwritesLongNumbersCompletely) {
   PanelState state;
   FrontPanel panel(state), other(state);
   const std::chrono::milliseconds now(0);
@@ -114,8 +114,8 @@ TEST(FrontPanel, LeavesNothingOfLongNumbers) {
   EXPECT_TRUE(std::ranges::equal(row(panel), row(other)));
 }
 
-TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
-  for (const int size : {1, 2}) {  // the second picture is twice as high as the screen has room for
+TEST(BoardWindow, ShowsChangesAndReportsEvents) {
+  for (const int size : {1, 2}) {  // the second picture is twice as high as the screen
     TestDisplay display;
     auto& tasks = kt::TaskQueue::instance();
     SDL_Event latest{};
@@ -145,7 +145,7 @@ TEST(BoardWindow, ShowsWhatHasChangedAndTellsWhatTheUserDid) {
       latest = {};
     }
     EXPECT_TRUE(display.canSleep());
-    display.push({.type = SDL_QUIT});  // as when a Wayland display goes
+    display.push({.type = SDL_QUIT});  // as when a Wayland display is lost
     const auto hearsOfIt = [&] {
       update();
       return latest.type == SDL_QUIT;
@@ -177,7 +177,7 @@ TEST(GUIPoll, CallsOnTheSimulationThreadWhileThereIsAWindow) {
   }
 }
 
-TEST(RateLimit, KeepsSimulatedTimeBesideRealTime) {
+TEST(RateLimit, KeepsSimulatedTimeFromOvertakingRealTime) {
   const kt::ComponentType board{
       .name = "Board",
       .children = {{"master", kt::MasterClock::type()},
