@@ -27,7 +27,7 @@ Outcome outcomeOf(Tx_Result result) {
   }
 }
 
-/// What the bus calls an atomic instruction, and the operand for it.
+/// The bus operation for an atomic instruction, and its operand.
 std::pair<far_atomic::far_atomic_op_t, uint32_t> requestFor(Operation instruction, uint32_t operand) {
   using enum far_atomic::far_atomic_op_t;
   switch (instruction) {
@@ -52,7 +52,7 @@ std::pair<far_atomic::far_atomic_op_t, uint32_t> requestFor(Operation instructio
   }
 }
 
-/// The host's memory for the page of an address, as far as the table knows it.
+/// The host's memory for the page of an address; null if the table doesn't know it.
 std::byte* hostPage(const auto& table, uint32_t address) {
   const uint8_t* const host = table.direct(tq::Range::page(address).first, 1);
   return reinterpret_cast<std::byte*>(const_cast<uint8_t*>(host));
@@ -110,8 +110,8 @@ Outcome BusAccess::transfer(Access& access) {
   return run(routes.write);
 }
 
-/// Where secure and non-secure memory share a page, nobody gets all of it but a debugger. What a refused
-/// fetch answers isn't what the memory holds.
+/// Finds the memory behind a fetch from a page that secure and non-secure memory share: only a debugger gets
+/// such a page as a whole. If the fetch was refused, it has read something else than the memory holds.
 void BusAccess::findShared(Access& fetch) {
   tq::RouteTable<tq::AccessRead>& debugger = routesOf({.address = fetch.address}, true).read;
   tq::DataTransferRecord question{.beats = 0};
@@ -122,7 +122,8 @@ void BusAccess::findShared(Access& fetch) {
   fetch.isShared = true;
 }
 
-/// Where the host has the memory, no monitor sees who else writes to it: only the word itself tells.
+/// Whether the word has changed since the last exclusive load. Monitors on the bus don't see writes that go
+/// directly to host memory.
 bool BusAccess::hasChanged(const tq::RouteTables& routes, uint32_t address) const {
   const uint8_t* const word = routes.read.direct(address, sizeof loaded_);
   return word && std::memcmp(word, &loaded_, sizeof loaded_) != 0;
@@ -145,7 +146,7 @@ Outcome BusAccess::change(Access& access, Operation instruction) {
   return outcomeOf(operation.response);
 }
 
-/// Naturally aligned accesses of at most `unit` bytes, until one fails.
+/// Transfers data by naturally aligned accesses of at most `unit` bytes, until one fails.
 template <class Byte, class Transfer>
 size_t BusAccess::inUnits(uint32_t address, std::span<Byte> data, uint32_t unit, Transfer transfer) {
   size_t done = 0;

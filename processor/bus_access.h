@@ -1,4 +1,4 @@
-// The core's way to the buses: it chooses the bus master by the address, and asks the attribution unit
+// The core's access to the buses: it chooses the bus master by the address, and asks the attribution unit
 // whether an access is secure.
 #pragma once
 
@@ -22,17 +22,18 @@ class BusAccess {
     return offset >= 0x40100000 && offset <= 0x47ffffff;
   }
 
-  /// `attribution` leads to the attribution unit; without one everything is secure.
+  /// `attribution` leads to the attribution unit. If nothing is connected there, all accesses are secure.
   void connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& attribution, uint32_t masterId);
 
   Outcome transfer(Access& access);
   Outcome change(Access& access, Operation operation);
 
-  /// Accesses of a debugger: they pass the protection of the bus and never wait. Each answers the bytes done.
+  /// Accesses by a debugger. They bypass the bus's protection and never wait. Both return the number of bytes
+  /// transferred.
   size_t debugRead(uint32_t address, std::span<uint8_t> data, uint32_t unit);
   size_t debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
 
-  /// The bus map has changed.
+  /// Call this when the bus map has changed.
   void forgetRoutes() { pagesWithoutAtomics_.fill(kNoPage); }
   void forgetAttribution(uint32_t first, uint32_t last) {
     regions_.forget({first, last});
@@ -61,7 +62,7 @@ class BusAccess {
   uint32_t loaded_ = 0;  // by the last exclusive load
   KnownRegions regions_{
       [this](uint64_t address, AttributedRegion& region) { return askAttribution(address, region); }};
-  std::array<uint32_t, 16> pagesWithoutAtomics_;  // so that no atomic instruction asks there again
+  std::array<uint32_t, 16> pagesWithoutAtomics_;  // where the core performs atomic instructions itself
   struct Recent {
     uint32_t key = ~0u;  // the page and the kind of access
     tq::RouteTables* routes = nullptr;
@@ -69,7 +70,7 @@ class BusAccess {
   Recent& recentFor(uint32_t address) { return recent_[address / tq::kPageSize % recent_.size()]; }
 
   std::array<Recent, 16> recent_;
-  std::array<tq::RouteTables*, 64> routes_{};  // by the bits that tell accesses apart
+  std::array<tq::RouteTables*, 64> routes_{};  // the index has a bit for each property of an access
 };
 
 }  // namespace pexim

@@ -1,4 +1,4 @@
-// Which lines of memory a cache would hold: 16 KiB in 4 ways, without their data.
+// Tracks which lines of memory a cache would hold: 16 KiB in 4 ways, without the data.
 #pragma once
 
 #include <algorithm>
@@ -16,16 +16,16 @@ class CacheTags {
     return std::ranges::find(set, address / kLineSize) != set.end();
   }
 
-  /// Uses the line of an address. If it has to come first, in place of the one that has been unused for
-  /// longest in its set, the answer is true.
+  /// Marks the line of an address as used. Returns true if the cache didn't have it: it then replaces the
+  /// line of its set that was unused for longest.
   bool use(uint32_t address) {
     Set& set = sets_[indexOf(address)];
     const auto found = std::ranges::find(set, address / kLineSize);
-    const bool comes = found == set.end();
-    const auto freed = comes ? found - 1 : found;
+    const bool isMissing = found == set.end();
+    const auto freed = isMissing ? found - 1 : found;
     std::move_backward(set.begin(), freed, freed + 1);
     set.front() = address / kLineSize;
-    return comes;
+    return isMissing;
   }
 
  private:

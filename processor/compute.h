@@ -1,5 +1,5 @@
-// What instructions compute from their operands. Both the fast path, which knows the operation when it is
-// compiled, and the functions for rare instructions use it.
+// What instructions compute from their operands. The fast path, where the compiler knows the operation, and
+// the functions for rare instructions share this.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 namespace pexim {
 
-/// The result of a computation, or what an atomic operation leaves in memory.
+/// The result of a computation, or what an atomic instruction writes to memory.
 [[gnu::always_inline]] constexpr uint32_t compute(Operation operation, uint32_t a, uint32_t b) {
   const auto signedA = static_cast<int32_t>(a), signedB = static_cast<int32_t>(b);
   const bool overflows = a == 0x80000000 && signedB == -1;
@@ -98,7 +98,7 @@ namespace pexim {
   }
 }
 
-/// What a load puts into its register.
+/// The value that a load writes to its register.
 [[gnu::always_inline]] constexpr uint32_t extend(Operation load, uint32_t data) {
   switch (load) {
     using enum Operation;

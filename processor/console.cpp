@@ -9,7 +9,7 @@ namespace pexim {
 namespace {
 
 constexpr size_t kLongestLine = 4096;
-constexpr uint32_t kUntouched = ~0u;  // a count that no debugger has set: none took part
+constexpr uint32_t kUntouched = ~0u;  // the value of a count that no debugger has set
 
 }  // namespace
 
@@ -36,7 +36,7 @@ void Console::handOut(std::string_view text) {
     if (!tellDebuggers(text)) kt::writeToHostConsole(text);
     return;
   }
-  // Those without a console of their own get texts, which a zero byte would end.
+  // Debuggers without a console get C strings, which end at a zero byte.
   while (!text.empty()) {
     const size_t zero = text.find('\0');
     const std::string_view piece = text.substr(0, zero);
@@ -48,7 +48,7 @@ void Console::handOut(std::string_view text) {
   }
 }
 
-/// False if nobody took it.
+/// Returns false if no debugger took the text.
 bool Console::tellDebuggers(std::string_view text) {
   uint32_t taken = kUntouched;
   debuggers_.appliOutput(stream_, text.size(), &taken, text.data());
@@ -60,10 +60,10 @@ std::optional<size_t> Console::read(std::span<char> buffer, const std::function<
   bool hadOthers = true;
   const kt::TaskQueue::AnswerWait wait([&] { return isObsolete() || (!hadOthers && hasOthers()); });
   const auto count = askOthers(buffer);
-  // Who had nothing yet when the wait was broken off hasn't told of an end.
+  // If the wait was cancelled, a count of 0 doesn't mean the end of the input.
   if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};
   if (count) return std::min(*count, buffer.size());
-  hadOthers = hasOthers();  // the first to come while the user is waited for is asked in his place
+  hadOthers = hasOthers();  // if a client or a debugger joins during the wait, it is asked instead
   return kt::readFromHostConsole(buffer);
 }
 
@@ -71,7 +71,7 @@ bool Console::hasOthers() const {
   return (hasInput && hasInput()) || debuggers_.anyFor(eslapi::KUMO_CB_AppliInput);
 }
 
-/// Nothing if neither a client nor a debugger takes part.
+/// Returns nothing if neither a client nor a debugger answers.
 std::optional<size_t> Console::askOthers(std::span<char> buffer) {
   if (input)
     if (const auto count = input(buffer)) return count;

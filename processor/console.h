@@ -12,32 +12,33 @@
 
 namespace pexim {
 
-/// Gathers what the program prints, which comes character by character, into lines. At its other end may
-/// stand a client's service, debuggers, and always the simulator's own standard input and output: each of
-/// them is asked only when those before it have left the matter to it.
+/// Gathers the characters that the program prints into lines. Output and requests for input go to the first
+/// of these that takes them: a client's service, a debugger, and the simulator's own standard output and
+/// input.
 class Console {
  public:
   explicit Console(kt::Debuggers& debuggers) : debuggers_(debuggers) {}
 
-  /// The service of a client. `output` answers whether it took the text, `input` how many characters there
-  /// are, 0 at the end; nothing leaves it to the next. `hasInput` tells whether there is anything to ask for.
+  /// The service of a client, if there is one. `output` returns whether it took the text. `input` returns the
+  /// number of characters, 0 at the end of the input, or nothing to leave the request to others. `hasInput`
+  /// returns whether `input` has anything, or anybody to ask.
   std::function<bool(uint32_t stream, std::string_view text)> output;
   std::function<std::optional<size_t>(std::span<char> buffer)> input;
   std::function<bool()> hasInput;
 
   void write(uint32_t stream, std::string_view text);
-  /// Hands out what has no line end yet.
+  /// Prints the text that has no line end yet.
   void flush();
   bool holdsText() const { return !text_.empty(); }
 
-  /// Waits for input and returns how many characters came; 0 at its end, nothing if the simulation is to
-  /// stop first, or nobody wants it any more.
+  /// Waits for input and returns the number of characters, 0 at the end of the input. Returns nothing if the
+  /// simulation has to stop first, or `isObsolete` becomes true.
   std::optional<size_t> read(std::span<char> buffer, const std::function<bool()>& isObsolete);
 
-  /// Files are the debuggers': the number of an open one, or eslapi::kNone if nobody has it.
+  /// Opens a file that a debugger provides. Returns its number, or eslapi::kNone if no debugger has it.
   uint32_t openFile(const std::string& name) { return debuggers_.appliOpen(name.c_str(), "rb"); }
   void closeFile(uint32_t file) { debuggers_.appliClose(file); }
-  /// Returns how many bytes came; 0 at the end.
+  /// Returns the number of bytes read; 0 at the end of the file.
   size_t readFile(uint32_t file, std::span<char> buffer);
 
  private:
@@ -48,7 +49,7 @@ class Console {
 
   kt::Debuggers& debuggers_;
   std::string text_;
-  uint32_t stream_ = 0;  // that the text belongs to
+  uint32_t stream_ = 0;  // of `text_`
 };
 
 }  // namespace pexim

@@ -3,7 +3,7 @@
 namespace pexim {
 namespace {
 
-/// The halves of a counter, which is kept as its distance from what the core counts.
+/// The two halves of a counter. Only its difference from the core's own count is stored.
 template <auto counted, auto distance>
 struct Counter {
   template <int shift>
@@ -91,14 +91,14 @@ bool Core::readControlRegister(uint32_t number, uint32_t& value) const {
     if (row->rules.read) value = row->rules.read(*this);
     return true;
   }
-  // What the architecture wants to be there without a function: memory protection and event counters.
+  // These must exist, but need no function: registers for memory protection and event counters.
   const auto within = [&](uint32_t first, uint32_t last) { return number >= first && number <= last; };
   return within(0x323, 0x33f) || within(0x3a0, 0x3ef) || within(0xb03, 0xb1f) || within(0xb83, 0xb9f) ||
          number == 0xf15;
 }
 
 bool Core::writeControlRegister(uint32_t number, uint32_t value) {
-  if (number >> 10 == 3) return false;  // can only be read
+  if (number >> 10 == 3) return false;  // read-only
   if (const ControlRegister* row = ControlRegister::find(number)) {
     if (row->value) this->*row->value = value & row->rules.writable;
     if (row->rules.written) row->rules.written(*this, value);

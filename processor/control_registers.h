@@ -1,5 +1,5 @@
-// The control and status registers, a row for each. The core, debuggers, the disassembler and checkpoints all
-// follow the same rows.
+// The table of the control and status registers. The core, debuggers, the disassembler and checkpoints all
+// use it.
 #pragma once
 
 #include <cstdint>
@@ -16,22 +16,22 @@ inline constexpr uint32_t kSoftwareInterrupt = 1 << 3, kTimerInterrupt = 1 << 7,
 
 struct ControlRegister {
   struct Rules {
-    uint32_t writable = 0;  // the bits of `value` that keep what is written
+    uint32_t writable = 0;  // the bits of `value` that can be written
     uint32_t (*read)(const Core& core) = nullptr;
-    void (*written)(Core& core, uint32_t value) = nullptr;  // what a write does besides
+    void (*written)(Core& core, uint32_t value) = nullptr;  // what else a write does
   };
 
   uint32_t number;
   const char* name;
-  uint32_t Core::*value = nullptr;  // null for one that `read` and `written` make up, or that reads as 0
+  uint32_t Core::*value = nullptr;  // null if `read` and `written` do without it, or it reads as 0
   Rules rules = {};
 
-  /// Debuggers don't see those that only read as 0, nor the second names of counters.
+  /// Debuggers don't see registers that always read as 0, nor the second names of counters.
   bool isShown() const { return number < 0xc00 && (value || rules.read); }
 
-  /// In the order in which debuggers see them.
+  /// All registers, in the order in which debuggers see them.
   static std::span<const ControlRegister> all();
-  /// Null if there is none with that number.
+  /// Returns null if there is no register with that number.
   static const ControlRegister* find(uint32_t number);
 };
 

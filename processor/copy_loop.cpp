@@ -17,7 +17,7 @@ std::optional<CopyLoop> CopyLoop::find(const Core::Op* first, const Core::Op* en
       loop.steps_[op->rd] += op->immediate;
     } else if ((isLoad(op->operation) || isStore(op->operation)) && !access) {
       access = op;
-      // A step before the access counts for it.
+      // If the loop has already stepped the base register, that is part of the offset.
       (isLoad(op->operation) ? loop.from_ : loop.to_) =
           Place{op->rs1, static_cast<uint32_t>(op->immediate + loop.steps_[op->rs1])};
       (isLoad(op->operation) ? loadSize : loop.unit_) = sizeOf(op->operation);
@@ -36,7 +36,7 @@ std::optional<CopyLoop> CopyLoop::find(const Core::Op* first, const Core::Op* en
     return {};
   if (!load) return loop;
 
-  // What is loaded must go nowhere but to the store, which must come after it.
+  // Only the store may use the loaded value, and it must come after the load.
   const uint8_t loaded = load->rd;
   const bool isUsed =
       loaded == loop.from_.base || loaded == loop.to_.base || loaded == loop.left_ || loaded == loop.right_;
@@ -52,7 +52,8 @@ int64_t CopyLoop::run(Core& core, const Core::Context& context, int64_t remainin
   const auto roundsInPage = [&](uint32_t address) { return (pageSize - address % pageSize) / unit_; };
   const uint32_t target = core.x[to_.base] + to_.offset, source = core.x[from_.base] + from_.offset;
 
-  // The rounds until the registers are equal. If they pass each other, that is further away than a page.
+  // The number of rounds until the registers are equal. If they miss each other, the loop runs for more
+  // rounds than fit into a page.
   const int32_t approach = steps_[left_] - steps_[right_];
   const uint32_t distance = approach > 0 ? core.x[right_] - core.x[left_] : core.x[left_] - core.x[right_];
   const uint32_t speed = std::abs(approach);
@@ -72,7 +73,7 @@ int64_t CopyLoop::run(Core& core, const Core::Context& context, int64_t remainin
     if (!sourcePage || source % unit_) return 0;
     auto* const sourceMemory = reinterpret_cast<const std::byte*>(sourcePage + source);
     if (targetMemory > sourceMemory && targetMemory < sourceMemory + size)
-      return 0;  // it would copy its own copies
+      return 0;  // the loop reads what it has written itself
     std::memmove(targetMemory, sourceMemory, size);
     uint32_t last = 0;
     std::memcpy(&last, targetMemory + size - unit_, unit_);

@@ -1,4 +1,4 @@
-// A loop that only copies or fills memory upwards, as every C library has them. It is recognised when it is
+// A loop that only copies or fills memory upwards, as in every C library. It is recognised when it is
 // decoded, and most of its rounds are done at once.
 #pragma once
 
@@ -11,11 +11,11 @@ namespace pexim {
 
 class CopyLoop {
  public:
-  /// The loop that the operations are, if they are one.
+  /// Returns the loop if the operations are one that copies or fills memory.
   static std::optional<CopyLoop> find(const Core::Op* first, const Core::Op* end);
 
-  /// Does as many whole rounds as stay within the pages and the cycles, but not the last one. Returns the
-  /// cycles taken.
+  /// Does as many whole rounds as fit into the current pages and the remaining cycles, but never the last
+  /// one. Returns the cycles taken.
   int64_t run(Core& core, const Core::Context& context, int64_t remaining) const;
 
  private:
@@ -24,14 +24,14 @@ class CopyLoop {
     uint32_t offset = 0;
   };
 
-  bool copies_ = false;  // else it fills
+  bool copies_ = false;  // otherwise it fills
   bool extendsSign_ = false;
   uint32_t unit_ = 0;    // bytes in a round
   uint32_t length_ = 0;  // instructions in a round
   Place from_, to_;
   uint8_t value_ = 0;                // the register that is stored
   uint8_t left_ = 0, right_ = 0;     // the loop ends when these are equal
-  std::array<int32_t, 33> steps_{};  // by which each register grows in a round
+  std::array<int32_t, 33> steps_{};  // what a round adds to each register
 };
 
 }  // namespace pexim

@@ -12,9 +12,9 @@
 namespace pexim {
 namespace {
 
-// Traps of one instruction in a row that show that nothing else will come. One that differs from the last
-// only in its address counts less: programs that look for memory jump out of their handler for a whole
-// address space.
+// How often one instruction can trap in a row before the core counts as locked up. Traps for changing
+// addresses count less: a program that searches the whole address space for memory may cause one for each
+// address.
 constexpr int kTrapLimit = 2'000'000, kSameTrap = 100;
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };
@@ -31,7 +31,8 @@ Core::Core(Surroundings& surroundings, uint8_t hotRuns)
   for (Context*& one : contexts_) one = context++;
   contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
   contexts_[machineWithUserData]->codePrivileged = true;
-  for (Context* one : contexts_) one->jump(0).pc = kNoAddress;  // the zeros of the others match no address
+  // Unused entries hold 0, which only the entry for address 0 would take for a match.
+  for (Context* one : contexts_) one->jump(0).pc = kNoAddress;
   reset(0);
 }
 
@@ -66,15 +67,15 @@ Stop Core::run(int64_t budget) {
     const uint32_t at = pc;
     const uint64_t toTimer = cyclesToTimer();
     const int64_t most = toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer));
-    // An interrupt comes to the same instruction wherever blocks begin, and whoever has stopped the core in
-    // between: where one may come, no block runs beyond.
+    // Interrupts must come at the same instruction, no matter where blocks begin or where somebody has
+    // stopped the core. So no block runs past a cycle at which one may come.
     const bool isExact =
         (mie_ & kExternalInterrupt) || (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
     const bool isNear = isExact && most <= kLongestBlock;
     const bool single = at == passBreakpointAt_ || (isNear && refinements_.areInUse());
     if (const Op* block = single ? nullptr : findBlock(at)) {
       isNear ? enterPart(block, most) : enter(block, isExact ? most - kLongestBlock : most);
-    } else if (pc == at) {  // also for code that can't be kept
+    } else if (pc == at) {  // also if the code can't be kept
       if (const Stop stop = step(); stop != Stop::Budget) return stop;
     }
   }
@@ -87,7 +88,7 @@ Stop Core::step() {
 }
 
 void Core::runNext() {
-  const bool passes = pc == passBreakpointAt_;  // not when an interrupt has led elsewhere
+  const bool passes = pc == passBreakpointAt_;  // false if an interrupt has led elsewhere
   if (const Op* single = findDecoded(pc, 1)) enter(single, 0);
   if (passes) passBreakpointAt_ = kNoAddress;
 }
@@ -119,7 +120,7 @@ void Core::runUntil(uint64_t cycle) {
 
 void Core::jump(uint32_t address) {
   address &= ~1u;
-  if (address != pc) ++diversions_;  // debuggers write back what they have read, too
+  if (address != pc) ++diversions_;  // debuggers also write back what they have read
   pc = address;
   sleeping_ = false;
 }
@@ -163,7 +164,8 @@ void Core::takeInterrupt() {
 
 void Core::trap(Cause cause, uint32_t value) {
   const Trap now{static_cast<uint32_t>(cause), pc, value};
-  // Without memory for its stack, a handler fails for other addresses, too, which follow the stack pointer.
+  // A handler whose stack has no memory traps for another address each time, which moves with the stack
+  // pointer.
   const uint32_t moved = x[2] - std::exchange(stackAtTrap_, x[2]);
   const bool isSame = value == lastTrap_.value || value == lastTrap_.value + moved;
   if (pc != lastTrap_.pc) {
@@ -205,7 +207,7 @@ bool Core::hasBreakpoint(uint32_t address) const {
 bool Core::stopAtBreakpoint(const Op&) {
   addHit({Hit::Kind::Code, pc, 0, 0});
   passBreakpointAt_ = pc;
-  ++remaining_;  // nothing ran
+  ++remaining_;  // no instruction ran
   return false;
 }
 
@@ -225,7 +227,7 @@ void Core::checkWatchpoints(const Access& access) {
   for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
-    const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // the rest is a register's
+    const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // without the rest of the register
     return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved});
   }
 }

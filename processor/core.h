@@ -26,7 +26,7 @@ class CopyLoop;
 class KnownCode;
 class Translator;
 
-/// One access of the core to what lies outside its own memories: naturally aligned, of 1, 2 or 4 bytes.
+/// One access to memory or a device: naturally aligned, of 1, 2 or 4 bytes.
 struct Access {
   enum class Kind : uint8_t { Fetch, Read, Write };
   uint32_t address = 0;
@@ -47,15 +47,15 @@ enum class Outcome : uint8_t {
   Done,
   Fault,
   ExclusiveFailed,  // an exclusive store after the reservation was lost
-  Abandoned,        // a reset came during the access, or the core was sent elsewhere
-  NotServed,        // the memory leaves the change to the core
+  Abandoned,        // there was a reset during the access, or the core was sent elsewhere
+  NotServed,        // the core has to perform the atomic instruction itself
 };
 
-/// What lies around the core: the bus, and whoever serves its semihosting calls.
+/// What the core is connected to: the bus, and whatever serves its semihosting calls.
 class Surroundings {
  public:
   virtual Outcome transfer(Access& access) = 0;
-  /// Lets memory perform an atomic instruction in one request. `data` brings the operand and takes back the
+  /// Lets memory perform an atomic instruction in one request. `data` holds the operand, and afterwards the
   /// old value.
   virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
   /// The target calls its host, with the operation in a0 and its parameter in a1. The result goes to a0. If
@@ -66,25 +66,25 @@ class Surroundings {
   ~Surroundings() = default;
 };
 
-/// Why Core::run came back.
+/// Why Core::run returned.
 enum class Stop : uint8_t {
   Budget,      // the cycles are used up
   Sleeping,    // it waits for an interrupt
   Breakpoint,  // see Core::hits
   Requested,   // Core::stop was called
-  Lockup,      // its trap handler traps without end; only a reset helps
+  Lockup,      // its trap handler itself traps again and again; only a reset helps
 };
 
 class Core {
  public:
   static constexpr uint32_t kMemorySize = OwnMemory::kSize;
-  /// By how many cycles a run can be longer than asked for.
+  /// A run can take this many cycles more than asked for.
   static constexpr int kLongestBlock = 64;
-  /// No instruction and no reserved word stands at an odd address.
+  /// Stands for no address: instructions and reserved words never start at an odd one.
   static constexpr uint32_t kNoAddress = 1;
 
   static constexpr uint8_t kHotRuns = 250;
-  /// A block that has run `hotRuns` times gets code of its own; with 0, none does.
+  /// A block that has run `hotRuns` times is translated into host code; with 0, none is.
   explicit Core(Surroundings& surroundings, uint8_t hotRuns = kHotRuns);
   ~Core();
   Core(const Core&) = delete;
@@ -102,28 +102,30 @@ class Core {
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
-  /// Does what is due between two instructions, which step() and run() do by themselves: afterwards `pc` is
-  /// the next instruction to run, perhaps the first of an interrupt's handler. Budget means that it can run.
+  /// Does what is due between two instructions, such as entering the handler of an interrupt. Afterwards,
+  /// `pc` is the next instruction to run; Stop::Budget means that it can run. step() and run() do this by
+  /// themselves.
   Stop settle();
-  /// Runs one instruction that can run, and nothing of what is due after it.
+  /// Runs the next instruction after settle() has returned Stop::Budget, and nothing that is due after it.
   void runNext();
   /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();
-  /// Lets run() return before the next instruction. Not for other threads.
+  /// Makes run() return before the next instruction. Not for other threads.
   void stop() { stopRequested_ = leave_ = true; }
 
-  /// The first instruction that runs from a line of memory, or after a jump.
+  /// The first instruction that runs from a cache line, or after a jump.
   struct Fetch {
     uint32_t address;
     uint8_t length;        // in bytes
     uint8_t lengthBefore;  // of the instruction before it; 0 after a jump
   };
-  /// What performance plug-ins want to say and to hear. Code runs at full speed without them.
+  /// Functions of performance plug-ins. Without them, code runs at full speed.
   struct Refinements {
-    /// How many cycles an instruction takes, in place of one. The answer for a word must stay the same.
+    /// Returns how many cycles an instruction takes; without this, each takes one. The result for a word must
+    /// never change.
     std::function<double(uint32_t instruction)> cost;
     std::function<void(const Fetch& fetch)> fetched;
-    /// Comes before each access to memory.
+    /// Called before each access to memory.
     std::function<void(uint32_t address)> accessed;
 
     bool areInUse() const { return cost || fetched || accessed; }
@@ -137,11 +139,11 @@ class Core {
 
   /// Lets time pass without instructions.
   void idle(uint64_t cycles);
-  /// How many cycles of sleep the timer allows; the largest number if it won't wake the core.
+  /// The number of cycles until the timer wakes the core; the largest number if it won't.
   uint64_t cyclesToTimer() const;
   /// True while the core waits for an interrupt and none is pending.
   bool asleep() const { return sleeping_ && !isWoken(); }
-  /// Goes on at another instruction, also from a sleep.
+  /// Continues at another instruction, and ends a sleep.
   void jump(uint32_t address);
 
   uint64_t cycles() const { return sliceEnd_ - remaining_; }
@@ -158,42 +160,42 @@ class Core {
     leave_ = true;
   }
 
-  /// The core's own memory at an address, or null if not all `size` bytes lie in it.
+  /// The core's own memory at an address; null if it doesn't hold all `size` bytes.
   std::byte* localMemory(uint32_t address, uint32_t size) const;
-  /// Copies memory as the running code sees it; false if some of it doesn't answer.
+  /// Copies memory as the running code sees it; false if an access fails.
   bool readMemory(uint32_t address, std::span<std::byte> to);
   bool writeMemory(uint32_t address, std::span<const std::byte> from);
-  /// Forgets the direct ways into a range and the code decoded from it, before the next instruction.
+  /// Ends direct access to a range, and drops the code decoded from it, before the next instruction.
   void invalidate(uint32_t first, uint32_t last);
-  /// The same when the bus has changed, which the core's own memories don't lie on, or somebody has written
-  /// past it.
+  /// The same for everything but the core's own memories. Call this when the bus has changed, or when
+  /// somebody may have written to memory there directly.
   void invalidateBus(uint32_t first, uint32_t last);
 
-  /// Whether code was decoded from a place.
+  /// Whether code was decoded from any of these bytes.
   bool holdsCode(uint32_t address, uint32_t size) const;
-  /// Lets the next store-conditional fail: somebody else has written.
+  /// Makes the next store-conditional fail, because somebody else has written.
   void loseReservation() { reservation_ = kNoAddress; }
-  /// True until code runs outside of the code memory, or the program writes there.
+  /// True until code runs outside the code memory, or the program writes to the code memory.
   bool codeIsApart() const { return codeIsApart_; }
 
-  /// Whether the core-local interruptor or the interrupt controller has the address.
+  /// Whether the address belongs to the core-local interruptor or the interrupt controller.
   static bool hasInterruptsAt(uint32_t address) {
     return address - LocalInterruptor::kBase < LocalInterruptor::kSize ||
            address - InterruptController::kBase < InterruptController::kSize;
   }
-  /// What their register there holds, without side effects.
+  /// Reads one of their registers without side effects.
   uint32_t peekInterrupts(uint32_t address) const;
   void writeInterrupts(uint32_t address, uint32_t value);
 
   bool readControlRegister(uint32_t number, uint32_t& value) const;
   bool writeControlRegister(uint32_t number, uint32_t value);
 
-  /// Accesses that stop the core after them.
+  /// Accesses after which the core stops.
   struct Watchpoint {
     uint32_t first, last;
     bool onRead, onWrite;
   };
-  /// What stopped the core: the instruction that it stands before, or an access that it has just made.
+  /// What stopped the core: the instruction that comes next, or an access that it has just made.
   struct Hit {
     enum class Kind : uint8_t { Code, Read, Write } kind;
     uint32_t address;
@@ -206,26 +208,26 @@ class Core {
     Breakpoint(uint32_t first, uint32_t last) : first(first), last(last) {}
     uint32_t first, last;
   };
-  /// In place of those that were there.
+  /// Replaces all breakpoints and watchpoints.
   void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
-  /// What the last Stop::Breakpoint was for. An atomic instruction reads and writes, and can hit twice.
+  /// The reasons for the last Stop::Breakpoint. An atomic instruction reads and writes, so it can hit twice.
   const std::vector<Hit>& hits() const { return hits_; }
-  /// The next run() doesn't stop at the instruction that it starts with.
+  /// Makes the next run() ignore a breakpoint at its first instruction.
   void passBreakpoint() { passBreakpointAt_ = pc; }
 
   struct Trap {
     uint32_t cause, pc, value;
   };
   bool isLockedUp() const { return lockedUp_; }
-  /// The last trap or interrupt. After a lockup it is the one in which the handler ends again and again, and
-  /// the first is the one that led to the handler.
+  /// lastTrap() is the last trap or interrupt. After a lockup, it is the one that the handler itself causes
+  /// again and again, and firstTrap() is the one that led to the handler.
   const Trap& firstTrap() const { return trapBefore_; }
   const Trap& lastTrap() const { return lastTrap_; }
   /// How many times a handler was entered.
   uint32_t traps() const { return traps_; }
 
-  /// The registers. What is written to the first goes to one more at the end, so that it stays 0.
+  /// The registers. Results for x0 go to one more register at the end, so that x0 stays 0.
   std::array<uint32_t, 33> x{};
   uint32_t pc = 0;
 
@@ -259,7 +261,8 @@ class Core {
   uint64_t time() const { return cycles() + timeOffset_; }
   void chooseContext();
 
-  // Rare instructions. False: the instruction trapped or jumped, or has no effect; `pc` is where to go on.
+  // Rare instructions. They return false if the instruction has trapped, jumped or had no effect; `pc` is
+  // then where to continue.
   template <Operation o>
   bool loadOrStore(const Op& op);
   bool atomic(const Op& op);
@@ -299,7 +302,7 @@ class Core {
   bool fetch(uint32_t address, uint32_t& instruction, CodePage& page);
   const Op* findBlock(uint32_t address);
   const Op* findDecoded(uint32_t address, int limit);
-  /// How much room decode() needs.
+  /// The number of operations that decode() may write.
   static constexpr int operationsFor(int instructions) { return 4 * instructions + 3; }
   int decode(uint32_t address, int limit, Op* to, CodePage& page);
   void mixCodeAndData();
@@ -323,17 +326,17 @@ class Core {
   int repeatedTraps_ = 0;
   uint32_t stackAtTrap_ = 0;
   uint32_t traps_ = 0;
-  Trap lastTrap_{}, trapBefore_{};  // a pc of kNoAddress: the last handler has returned
+  Trap lastTrap_{}, trapBefore_{};  // with kNoAddress as `pc` after the last handler has returned
 
-  // Time. The cycle count is `sliceEnd_ - remaining_`, kept right whenever code outside execute.cpp runs.
+  // Time. The cycle count is `sliceEnd_ - remaining_`, and is valid whenever code outside execute.cpp runs.
   uint64_t sliceEnd_ = 0, runEnd_ = 0;
   int64_t remaining_ = 0;
   uint64_t idleCycles_ = 0;  // in which no instruction ended
   Refinements refinements_;
-  int64_t owed_ = 0;  // the part of a cycle by which instructions have taken longer, as in Op::cost
+  int64_t owed_ = 0;  // the fraction of a cycle that isn't counted yet, as in Op::cost
   uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 
-  // Why to leave the fast path before the next instruction: `leave_`, and then one of the others.
+  // `leave_` ends the fast path before the next instruction. The others are possible reasons.
   bool leave_ = false;
   bool stopRequested_ = false;
   bool codeIsStale_ = false;
@@ -343,7 +346,7 @@ class Core {
   uint32_t diversions_ = 0;
 
   std::vector<Hit> hits_;
-  uint32_t passBreakpointAt_ = kNoAddress;  // the instruction that a run stopped at and now has to run
+  uint32_t passBreakpointAt_ = kNoAddress;  // where a run has stopped, and the next one has to continue
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 
@@ -352,7 +355,7 @@ class Core {
   Context* context_ = nullptr;
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   const std::unique_ptr<KnownCode> code_;
-  std::vector<std::pair<uint32_t, uint32_t>> outdatedCode_;  // where it has changed
+  std::vector<std::pair<uint32_t, uint32_t>> outdatedCode_;  // ranges that have changed
   bool codeIsApart_ = true;
   static constexpr size_t kMostCopyLoops = 1 << 16;
   std::vector<CopyLoop> copyLoops_;

@@ -1,4 +1,4 @@
-// How the core reaches memory: its own, what lies on the bus, and its interrupt controllers.
+// How the core accesses memory: its own, what is on the bus, and its interrupt controllers.
 
 #include <algorithm>
 #include <cstring>
@@ -7,7 +7,8 @@
 
 namespace pexim {
 
-/// Of its two places in the host always the same: whoever compares pointers sees whether ranges overlap.
+/// The host, too, has this memory at two addresses. This always returns the same one, so that callers can
+/// compare pointers to see whether ranges overlap.
 std::byte* Core::localMemory(uint32_t address, uint32_t size) const {
   const uint32_t offset = address % OwnMemory::kRegionSize;
   if (address >= OwnMemory::kEnd || offset > kMemorySize || size > kMemorySize - offset) return nullptr;
@@ -43,7 +44,7 @@ bool Core::holdsCode(uint32_t address, uint32_t size) const {
   return std::memchr(memory_.codeMark(address), true, (address % 4 + size + 3) / 4);
 }
 
-/// Lets a program that writes code run what it has written.
+/// Makes sure that a program which writes code runs the new code.
 void Core::noteWrite(uint32_t address, uint32_t size) {
   if (holdsCode(address, size)) outdateCode(address, address + size - 1);
 }
@@ -63,7 +64,7 @@ void Core::openPage(const Access& access) {
 
 void Core::reportFetch(const Op& op) { refinements_.fetched({op.pc, op.length, op.rs1}); }
 
-/// Devices don't count: they have no host memory.
+/// Devices are left out: they have no host memory.
 void Core::reportAccess(const Op& op) {
   const uint32_t address = x[op.rs1] + op.immediate;
   const Context::Page& page = context_->pages[address >> Context::kPageBits];
@@ -96,7 +97,8 @@ Outcome Core::transferLocally(Access& access, std::byte* memory) {
   return Outcome::Done;
 }
 
-/// Own memory and the interrupt controllers leave the change to the core.
+/// Lets memory on the bus perform an atomic instruction. The core does it itself for its own memories and
+/// interrupt controllers.
 Outcome Core::changeOutside(Access& access, Operation operation) {
   if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
   const auto isDiverted = watchForDiversion();
@@ -105,7 +107,7 @@ Outcome Core::changeOutside(Access& access, Operation operation) {
   return isDiverted() ? Outcome::Abandoned : outcome;
 }
 
-/// Their registers are words, of which narrower accesses reach their own bytes.
+/// The registers are words; a narrower access reaches only its own bytes.
 Outcome Core::accessInterrupts(Access& access) {
   const uint32_t word = access.address & ~3u, lane = access.address % 4 * 8;
   const bool isWrite = access.kind == Access::Kind::Write;
@@ -150,7 +152,8 @@ void Core::writeInterrupts(uint32_t address, uint32_t value) {
 }
 
 void Core::trapAfter(Outcome outcome, const Access& access, Cause onFault) {
-  // Only a store can lose a reservation; an exclusive load fails where nobody keeps reservations.
+  // A store can lose its reservation without a fault. An exclusive load fails only where nothing keeps
+  // reservations.
   if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
     trap(onFault, access.address);
 }

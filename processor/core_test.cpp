@@ -81,8 +81,8 @@ TEST(Core, ComputesWhatTheCompilerComputes) {
 }
 
 TEST(Core, RunsBlocksLikeSingleInstructions) {
-  // Random code, which meets every pair of neighbours: the handlers for two operations against those for one.
-  // In two of three rounds instructions take more or less than one cycle.
+  // Random code contains all pairs of neighbouring operations, so this compares the handlers for two
+  // operations with those for one. In two of three rounds, instructions take more or less than one cycle.
   constexpr uint32_t computations[] = {0x13,       0x2013,     0x3013, 0x4013, 0x6013,     0x7013,
                                        0x33,       0x40000033, 0x1033, 0x2033, 0x3033,     0x4033,
                                        0x5033,     0x40005033, 0x6033, 0x7033, 0x02000033, 0x02004033,
@@ -162,15 +162,15 @@ TEST_P(Programs, GiveTheResultsOfTheHost) {
   EXPECT_EQ(machine.output, expected);
 }
 
-TEST_P(Programs, FindTheArchitectureTheyKnow) {
+TEST_P(Programs, FindTheArchitectureThatTheyExpect) {
   machine.load(path("architecture.elf"));
   machine.run();
-  EXPECT_EQ(machine.exitCode, 0u) << "is the line of architecture.c whose check failed";
+  EXPECT_EQ(machine.exitCode, 0u) << "The exit code is the line of the failed check in architecture.c";
 }
 
-TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
-  // The byte loops of the C library, between places that overlap, also at the memory's other address, cross
-  // pages and leave memory.
+TEST(Core, CopiesAndFillsLikeTheLoopsThatItReplaces) {
+  // The byte loops of the C library. The places overlap, also through the memory's other address, cross
+  // pages, and go beyond the end of memory.
   const uint32_t copy[] = {0x00058383, 0x00730023, 0xfff60613, 0x00130313, 0x00158593, 0xfe0616e3, kEbreak};
   const uint32_t fill[] = {0x00b30023, 0xfff60613, 0x00130313, 0xfe061ae3, kEbreak};
   constexpr uint32_t data = 0x20000000;
@@ -178,8 +178,8 @@ TEST(Core, CopiesAndFillsLikeTheLoopsThatSayIt) {
     TestMachine blocks, steps;
     for (TestMachine* machine : {&blocks, &steps}) {
       machine->load(code);
-      machine->core.writeControlRegister(0x305, 0x100);  // traps and the end
-      machine->core.setBreakpoints({0x100, sizeof code - 4}, {});
+      machine->core.writeControlRegister(0x305, 0x100);
+      machine->core.setBreakpoints({0x100, sizeof code - 4}, {});  // after a trap, and at the end
       for (uint32_t i = 0; i < 0x4000; ++i)
         *machine->core.localMemory(data + i, 1) = std::byte(i * 7 + i / 256);
       machine->core.x[6] = to;
@@ -268,7 +268,7 @@ TEST(Core, SeesAtOnceThatAWindowCloses) {
   EXPECT_EQ(cause, 5u);
 }
 
-TEST(Core, LeavesNoTraceOfAnInstructionInWhoseMidstItIsSentElsewhere) {
+TEST(Core, LeavesNoTraceOfAnInstructionDuringWhichItIsSentElsewhere) {
   const uint32_t code[] = {encode(kLw, 5, 6, 0),
                            encode(kSw, 0, 6, 5),
                            0x005322af /* amoadd.w */,
@@ -302,7 +302,7 @@ TEST(Core, LeavesNoTraceOfAnInstructionInWhoseMidstItIsSentElsewhere) {
     }
 }
 
-TEST(Core, EndsARunInWhoseMidstItIsRestored) {
+TEST(Core, EndsARunDuringWhichItIsRestored) {
   TestMachine machine;
   machine.direct = false;
   const uint32_t loop[] = {encode(kLw, 5, 6, 0), 0xffdff06f};
@@ -355,7 +355,7 @@ TEST(Core, LosesAReservationWhereSomebodyElseMayHaveWritten) {
   }
 }
 
-TEST(Core, CountsOnFromWhatIsWritten) {
+TEST(Core, ContinuesToCountFromWhatIsWritten) {
   TestMachine machine;
   const uint32_t code[] = {0xb0205073, 0xb0202573, 0xb02025f3,
                            kEbreak};  // csrwi minstret, 0; csrr a0; csrr a1
@@ -376,12 +376,12 @@ TEST(Core, LetsAHandlerRetryWithoutEnd) {
 
 TEST(Core, LetsAProgramJumpOutOfItsHandler) {
   constexpr struct {
-    uint32_t base;  // of the address: always 0, or the count
+    uint32_t base;  // the register with the address: x0, or the counter
     uint32_t loads;
   } rows[] = {{0, 5000}, {5, 100'000}};
   for (const auto& [base, loads] : rows) {
     TestMachine machine;
-    // The handler is the loop itself, which ends when so many loads have failed.
+    // The loop is its own trap handler, and ends when so many loads have failed.
     const uint32_t code[] = {encode(kAddi, 5, 5, -4), 0x00628463, encode(kLw, 7, base, -4), kEbreak};
     machine.load(code);
     machine.core.x[6] = -4 * loads;
@@ -403,7 +403,7 @@ TEST(Core, ForgetsCodeThatChangesAtItsOtherAddress) {
 }
 
 TEST(Core, RunsCodeAsItIsWritten) {
-  // Adds 1 to the number that a function adds, and calls it some times, again and again.
+  // The caller adds 1 to the number that a function adds, calls the function several times, and starts again.
   const uint32_t caller[] = {0x00b282b3, 0x00532023, 0x00060413, 0x000380e7, 0xfff40413,
                              0xfe041ce3, 0xfff48493, 0xfe0492e3, kEbreak};
   const uint32_t function[] = {encode(kAddi, 0, 0, 0), encode(kAddi, 10, 10, 0), 0x00008067};
@@ -415,7 +415,7 @@ TEST(Core, RunsCodeAsItIsWritten) {
        {Row{code, code + 0x40, code + 0x40}, Row{code, code + 0x40, 0x40}, Row{code, data, data},
         Row{code, data + 0xffc, data + 0xffc}, Row{data, data + 0x40, data + 0x40},
         Row{code, outside, outside}, Row{outside, outside + 0x40, outside + 0x40}}) {
-    for (const uint32_t calls : {1, 600}) {  // the function is hot, or only its caller
+    for (const uint32_t calls : {1, 600}) {  // only the caller becomes hot, or the function, too
       TestMachine machine;
       Core& core = machine.core;
       const uint32_t rounds = 1000;
@@ -444,14 +444,14 @@ TEST(Core, DecodesAfterAFenceOnlyWhatHasChanged) {
   const int accesses = machine.accesses;
   machine.run(3000);
   EXPECT_EQ(machine.accesses, accesses);
-  machine.memory[7] = std::byte{0x00};  // as others on the bus do: addi a0, zero, 2
+  machine.memory[7] = std::byte{0x00};  // written like this by another bus master: addi a0, zero, 2
   machine.memory[6] = std::byte{0x20};
-  machine.core.jump(TestMachine::kOutside + 4);  // what it decodes here doesn't hide the change
+  machine.core.jump(TestMachine::kOutside + 4);  // decoding code here doesn't hide the change
   machine.run(3000);
   EXPECT_EQ(machine.core.x[10], 2u);
 }
 
-TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
+TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunContinues) {
   TestMachine machine;
   uint32_t code[66] = {encode(kAddi, 5, 5, 1), 0xffdff06f};
   code[64] = encode(kAddi, 7, 7, 1);
@@ -472,7 +472,7 @@ TEST(Core, StopsInAHandlerThatInterruptsWhereTheRunGoesOn) {
   EXPECT_EQ(stopsAt(), 0u);
 }
 
-TEST(Core, StopsWhereAHandlerComesToTheInstructionThatItInterrupted) {
+TEST(Core, StopsWhereAHandlerReturnsToTheInstructionThatItInterrupted) {
   TestMachine machine;
   uint32_t code[65] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), 0xff9ff06f};
   code[64] = 0xf01ff06f;  // to the start
@@ -494,10 +494,10 @@ TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
   code[1] = 0x2023 | 10 << 15 | 4 << 7;
   code[20] = encode(0x7013, 12, 5, 1);
   code[21] = 0xc63 | 12 << 15;  // skips five instructions in some rounds
-  code[30] = 0x30047073;        // holds interrupts off
-  code[50] = 0x30046073;        // lets them come, as one often is due
+  code[30] = 0x30047073;        // turns interrupts off
+  code[50] = 0x30046073;        // turns them on, often when one is due
   code[63] = 0xf0dff06f;        // to the third instruction
-  // The handler mixes into x7 where it comes from, and sets the timer anew.
+  // The handler mixes the address that it has interrupted into x7, and sets the timer again.
   const uint32_t handler[] = {0x34102373,
                               encode(0x33, 7, 7, 6),
                               encode(0x02000033, 7, 7, 9),
@@ -595,7 +595,7 @@ TEST(Core, SaysWhatTheHostAnswers) {
   TestMachine machine;
   const uint32_t call[] = {0x01f01013, kEbreak, 0x40705013};
   machine.load(call);
-  machine.core.x[10] = 0x13;  // for the number of the last error, which is 0
+  machine.core.x[10] = 0x13;  // asks for the last error, which is 0
   std::vector<kt::CoreRegisterAccess> accesses;
   for (int i = 0; i < 2; ++i) stepAndWatch(machine.core, accesses);
   ASSERT_EQ(accesses.size(), 3u);
@@ -604,7 +604,7 @@ TEST(Core, SaysWhatTheHostAnswers) {
             std::tuple(kFirstGeneral + 10, true, 0x13, 0, 4));
 }
 
-TEST(InterruptController, ForgetsAfterAResetWhatTheTimeBeforeHasRaised) {
+TEST(InterruptController, ForgetsAfterAResetWhatWasRaisedBefore) {
   constexpr uint32_t pending = 0x1004, enable = 0x2004;
   InterruptController controller;
   const auto setAll = [&](bool state) {

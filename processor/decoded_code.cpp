@@ -13,15 +13,15 @@
 namespace pexim {
 namespace {
 
-/// True for instructions after which the next one in memory never runs by itself.
-bool neverGoesOn(Operation o) {
+/// True for instructions that never continue with the next one in memory.
+bool neverContinues(Operation o) {
   using enum Operation;
   return o == jal || o == jalr || o == ecall || o == mret || o == illegal;
 }
 
 constexpr int64_t kCycle = int64_t{1} << 32;  // as in Op::cost
 
-/// What an instruction costs beyond one cycle. A cost that is none counts as one, so that time goes on.
+/// What an instruction costs beyond one cycle. A cost of 0 or less counts as one cycle, so that time passes.
 int64_t extraCost(const Core::Refinements& refinements, uint32_t instruction) {
   constexpr double longest = 1 << 30;
   const double cycles = refinements.cost ? refinements.cost(instruction) : 0;
@@ -36,11 +36,11 @@ class BlockWriter {
   BlockWriter(Core::Op* first, const Core::Refinements& refinements)
       : end_(first), refinements_(refinements) {}
 
-  /// `cost` is that beyond one cycle.
+  /// `cost` is what the instruction takes beyond one cycle.
   void add(Core::Op op, int64_t cost = 0) {
     if (refinements_.fetched && op.length) reportFetch(op);
-    // Time passes before the next operation that can leave the block or see it. That of a jump passes, too;
-    // others keep theirs, should the block end with them.
+    // The costs so far are added before the next operation that can leave the block or look at the time. This
+    // includes a jump's own cost. Other operations also keep theirs, in case the block ends with them.
     if (isJump(op.operation)) costSoFar_ += std::exchange(cost, 0);
     if (costSoFar_ && !isComputation(op.operation)) *end_++ = costOperation(std::exchange(costSoFar_, 0));
     if (cost) op.cost = cost;
@@ -68,8 +68,8 @@ class BlockWriter {
 
 }  // namespace
 
-/// Reads one instruction; if an address doesn't answer, that address, and returns false. `page` is that of
-/// the instruction before, if there was one.
+/// Reads one instruction. If an access fails, it returns false and sets `instruction` to the address. `page`
+/// is that of the instruction before, if there was one.
 bool Core::fetch(uint32_t address, uint32_t& instruction, CodePage& page) {
   const auto half = [&](uint32_t at) -> bool {
     const uint32_t number = at / Context::kPageSize;
@@ -103,7 +103,8 @@ const Core::Op* Core::findBlock(uint32_t address) {
   return block;
 }
 
-/// The same, of up to `limit` instructions. A single one comes also when it can't be kept, to be run at once.
+/// The same for a block of up to `limit` instructions. A single one is also returned if it can't be kept; it
+/// has to run at once.
 const Core::Op* Core::findDecoded(uint32_t address, int limit) {
   const uint64_t key = uint64_t(limit) << 32 | address | context_->codePrivileged;
   const bool passesBreakpoint = address == passBreakpointAt_;
@@ -122,11 +123,11 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
   return code_->keep(key, address, count);
 }
 
-/// Decodes up to `limit` instructions in a row and returns the number of operations; 0 if the first one can't
-/// be fetched, which traps, or the core was sent elsewhere.
+/// Decodes up to `limit` instructions in a row and returns the number of operations. Returns 0 if fetching
+/// the first one has trapped, or the core was sent elsewhere.
 int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
   BlockWriter block(first, refinements_);
-  uint32_t known = 1, values[32] = {};  // the registers whose contents the block itself has set
+  uint32_t known = 1, values[32] = {};  // registers with known values, and these values
   int64_t cycles = 0;
   uint32_t at = address;
   const auto isDiverted = watchForDiversion();
@@ -144,7 +145,7 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
     const int64_t cost = ends ? 0 : extraCost(refinements_, word);
     cycles += kCycle + cost;
     if (cycles > kLongestBlock * kCycle && position > 1) ends = true;
-    if (ends) {  // go on in another block
+    if (ends) {  // continue in another block
       block.add({.immediate = static_cast<int32_t>(at),
                  .pc = at,
                  .position = static_cast<uint8_t>(position - 1),
@@ -179,9 +180,9 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
       known |= 1u << instruction.rd, values[instruction.rd] = instruction.rd ? immediate : 0;
     else if (instruction.rd)
       known &= ~(1u << instruction.rd);
-    if (operation == Operation::ebreak) known = 1;  // the host may have answered
+    if (operation == Operation::ebreak) known = 1;  // a semihosting call may have changed a0
     at += instruction.length;
-    if (neverGoesOn(operation)) break;
+    if (neverContinues(operation)) break;
   }
   Op* end = block.end();
   chooseHandlers(first, end);
@@ -194,12 +195,12 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
   return end - first;
 }
 
-/// From now on all stores ask whether they write code.
+/// From now on, all stores check whether they overwrite code.
 void Core::mixCodeAndData() {
   if (std::exchange(codeIsApart_, false) && translator_) translator_->forget();
 }
 
-/// Lets the code of a range be decoded anew before the next instruction.
+/// Makes the core decode the code of a range again before the next instruction.
 void Core::outdateCode(uint32_t first, uint32_t last) {
   if (!code_->isIn(first, last)) return;
   outdatedCode_.push_back({first, last});

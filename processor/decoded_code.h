@@ -1,4 +1,4 @@
-// Decoded code as the core runs it. Only the core's own sources need it.
+// Decoded code as the core runs it. Only the core's own sources include this.
 #pragma once
 
 #include "core.h"
@@ -6,10 +6,11 @@
 
 namespace pexim {
 
-/// What a part of the target sees of its memory: the modes in which code runs and data is accessed.
+/// Memory as code sees it in one combination of modes: the mode in which it runs, and the one in which it
+/// accesses data.
 struct Core::Context {
   struct Page {
-    uintptr_t read, write;  // the page's host address less its target address, or 0
+    uintptr_t read, write;  // host address minus target address; 0 without direct access
   };
   struct JumpTarget {
     uint32_t pc;  // or kNoAddress
@@ -22,46 +23,46 @@ struct Core::Context {
 
   bool codePrivileged, dataPrivileged;
   JumpTarget jumps[kRememberedJumps];
-  Page pages[1 << (32 - kPageBits)];  // touched only where the target goes
+  Page pages[1 << (32 - kPageBits)];  // the host provides only those that are used
 };
 
-/// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and goes
-/// on to the handler of the one after. What changes while it runs is mutable.
+/// One decoded instruction, ready to run. Its handler runs it, perhaps together with the next one, and then
+/// calls the handler of the one after. What changes while code runs is mutable.
 struct Core::Op {
   using Handler = void (*)(Core&, const Op*, int64_t remaining, Context&);
 
   mutable Handler handler;
   union {
     mutable const Op* target;  // of a jump: where it last went
-    int64_t cost;              // of others: the cycles beyond the first one, with 32 bits behind the point
+    int64_t cost;              // of others: the cycles beyond the first one, with 32 fractional bits
   };
   int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
-  uint8_t position;  // counted from the start of the block, which is 1
+  uint8_t position;  // in the block, from 1
   uint8_t rd, rs1, rs2;
   uint8_t length;
   Operation operation;
-  mutable uint8_t runs;    // of a block that starts here, until it has got code of its own
+  mutable uint8_t runs;    // of the block that starts here, until it is translated
   mutable bool isOutside;  // its last access went to a device
 };
 
-/// Gives the operations of a block their handlers, but for those that have one.
+/// Gives each operation of a block a handler, unless it has one.
 void chooseHandlers(Core::Op* first, Core::Op* end);
-/// The handler that runs an operation, and the next one if the two have one together.
+/// The handler for an operation, or for it and the next one if there is a handler for both.
 Core::Op::Handler plainHandler(const Core::Op& op);
-/// Lets the core translate a block when it is hot.
+/// Counts the runs of a block, so that it is translated when it is hot.
 void countRuns(const Core::Op& first);
-/// Stands in the place of a block whose memory has changed, until it is decoded anew.
+/// Replaces a block whose memory has changed, until it is decoded again.
 Core::Op outdatedOperation(uint32_t pc);
-/// Stands in the place of an instruction with a breakpoint.
+/// Ends a block before an instruction with a breakpoint.
 Core::Op breakpointOperation(uint32_t pc, int position);
-/// Lets the time pass that the instructions before it have taken beyond one cycle each.
+/// Adds the time that the instructions before it have taken beyond one cycle each.
 Core::Op costOperation(int64_t cost);
-/// Tell of an instruction that comes from another line of memory than the one before it, and of one that
-/// accesses memory.
+/// Report an instruction from another cache line than the one before it, and an instruction that accesses
+/// memory.
 Core::Op fetchOperation(const Core::Op& next, uint8_t lengthBefore);
 Core::Op accessOperation(const Core::Op& next);
-/// The operation in front of a block that is a copy loop.
+/// Comes before a block that is a copy loop.
 Core::Op copyOperation(int index, uint32_t pc);
 
 constexpr bool isImmediate(Operation o) { return o <= Operation::srai; }

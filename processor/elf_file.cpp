@@ -14,7 +14,7 @@ namespace {
 
 using Fault = kt::ProgramError::Kind;
 
-/// The bytes of a file, from which only whole records that lie in it can be taken.
+/// The bytes of a file. Only records that are completely inside it can be read.
 class Image {
  public:
   Image(std::span<const std::byte> bytes, const std::string& name) : bytes_(bytes), name_(name) {}

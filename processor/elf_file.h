@@ -18,8 +18,8 @@ struct Program {
   uint32_t entry = 0;
 };
 
-/// Reads and checks a file, or an image of that name in memory. Throws a kt::ProgramError with the name and
-/// what is wrong.
+/// Reads and checks a file, or the image of one in memory. Throws a kt::ProgramError with the name and the
+/// fault.
 Program readElf(const std::string& path);
 Program readElf(std::span<const std::byte> image, const std::string& name);
 

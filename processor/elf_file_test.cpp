@@ -15,7 +15,7 @@ struct ElfFile : testing::Test {
   void SetUp() override {
     const char* program = "processor/programs/O2/mixture.elf";
     image = kt::contentsOf(program);
-    ASSERT_FALSE(image.empty()) << program << " isn't here: tests start in the folder of their build";
+    ASSERT_FALSE(image.empty()) << program << " is missing: run the tests in the folder of their build";
   }
   template <class Record>
   Record& at(size_t offset) {
@@ -25,7 +25,7 @@ struct ElfFile : testing::Test {
     return at<Elf32_Phdr>(at<Elf32_Ehdr>(0).e_phoff + sizeof(Elf32_Phdr) * index);
   }
 
-  /// The complaint about the image as it is now, without the file's name.
+  /// The error message for the image as it is now, without the file's name.
   std::string complaint() {
     const kt::TestFolder folder;
     const std::string path = folder / "changed.elf";

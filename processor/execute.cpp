@@ -1,7 +1,7 @@
 // The fast path: a handler for each operation, and for each pair of frequent ones. A handler ends with a call
 // of the next one, which the compiler turns into a jump, so the state stays in registers: the core, the
 // operation, the cycles that remain (counted at taken jumps only), and the context with its table of host
-// pages. Whatever isn't plain computation or plain memory leaves for a function of the core.
+// pages. Everything but plain computation and plain memory accesses goes to a function of the core.
 
 #include <algorithm>
 #include <cstring>
@@ -42,7 +42,7 @@ struct Execute {
     core.remaining_ = remaining;
   }
 
-  /// The whole cycles that have to pass now that the cost of an operation comes to what is owed. No
+  /// Adds the cost of an operation to what is owed, and returns the whole cycles that are now due. No
   /// instruction ends in them.
   static int64_t due(Core& core, const Op* op) {
     core.owed_ += op->cost;
@@ -56,15 +56,14 @@ struct Execute {
     return next(core, op + 1, remaining - due(core, op), context);
   }
 
-  /// Runs an operation through a function of the core, which sees the program counter and the time as they
-  /// are.
+  /// Runs an operation through a function of the core, which sees the right program counter and time.
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
     const auto isDiverted = core.watchForDiversion();
-    const bool goesOn = (core.*function)(*op);
-    if (isDiverted()) return;  // the time, too, may be another one
-    if (!goesOn) {
+    const bool continues = (core.*function)(*op);
+    if (isDiverted()) return;  // the time may have changed, too
+    if (!continues) {
       core.remaining_ -= 1 + due(core, op);
       return;
     }
@@ -124,7 +123,7 @@ struct Execute {
     return true;
   }
 
-  /// Runs an operation and goes on to the next.
+  /// Runs an operation, and then the next one.
   template <Operation o, bool chained>
   [[gnu::always_inline]] static void last(Core& core, const Op* op, int64_t remaining, Context& context,
                                           uint32_t result) {
@@ -169,7 +168,7 @@ struct Execute {
     return one<o>(core, op, remaining, context);
   }
 
-  /// Goes on in what now stands where a block did.
+  /// Continues with the new code of a block whose memory has changed.
   static void outdated(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining);
     const Op* block = remaining > 0 ? core.findBlock(core.pc) : nullptr;
@@ -180,7 +179,7 @@ struct Execute {
     return outside<&Core::stopAtBreakpoint>(core, op, remaining, context);
   }
 
-  /// Lets a function of the core look at what comes next.
+  /// Shows the next operation to a function of the core.
   template <void (Core::*function)(const Op&)>
   static void look(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
@@ -206,7 +205,7 @@ struct Execute {
 
 namespace {
 
-// The operations that get a handler of their own with each other.
+// There is a handler for each pair of these operations.
 constexpr Operation kLeading[] = {addi,  xori, ori, andi, slli, srli, srai, lui, add, sub, slt, sltu,
                                   sltiu, xor_, or_, and_, mul,  lb,   lw,   lbu, lhu, sb,  sh,  sw};
 constexpr Operation kFollowing[] = {addi, xori,  ori,  andi, slli, srli, srai, lui,  add, sub, slt,
@@ -219,7 +218,7 @@ constexpr auto kOnes = []<int... i>(std::integer_sequence<int, i...>) {
 }
 (std::make_integer_sequence<int, kOperationCount>());
 
-// What a block can start with that gets code of its own.
+// A block is only translated if it starts with one of these.
 constexpr int kCountedOperations = static_cast<int>(jalr) + 1;
 constexpr auto kCounted = []<int... i>(std::integer_sequence<int, i...>) {
   return std::array{&Execute::counted<Operation{i}>...};
@@ -241,7 +240,7 @@ int indexIn(const Operation (&list)[n], Operation operation) {
   return -1;
 }
 
-bool computes(const Op& op) {  // a result for the next one
+bool computes(const Op& op) {  // whether the next one can use its result
   return (isComputation(op.operation) || isLoad(op.operation)) && op.rd < 32;
 }
 
@@ -252,7 +251,7 @@ bool commutes(Operation o) {
 }  // namespace
 
 Op::Handler plainHandler(const Op& op) {
-  const Op& then = *(&op + 1);  // nothing that leads ends a block
+  const Op& then = *(&op + 1);  // exists, since no block ends with one of kLeading
   const int index = indexIn(kLeading, op.operation);
   const int next = index < 0 ? -1 : indexIn(kFollowing, then.operation);
   if (next < 0) return kOnes[static_cast<int>(op.operation)];
@@ -279,23 +278,22 @@ void Core::enter(const Op* op, int64_t budget) {
   remaining_ = budget;
   op->handler(*this, op, budget, *context_);
 #ifdef __x86_64__
-  asm volatile("" ::: "rbx", "rbp", "r12", "r13", "r14", "r15");  // which translated code doesn't keep
+  asm volatile("" ::: "rbx", "rbp", "r12", "r13", "r14", "r15");  // translated code changes these
 #endif
 }
 
-/// Runs a block up to its first jump, and at most so many instructions.
+/// Runs at most `instructions` of a block, and none after its first jump.
 void Core::enterPart(const Op* block, int64_t instructions) {
   constexpr int longest = 16;  // few blocks get further before they jump
   const int most = static_cast<int>(std::min<int64_t>(instructions, longest));
-  if (block->position == 0) ++block;  // it copies in one go
+  if (block->position == 0) ++block;  // skips the operation that copies at once
   Op part[longest + 1];
-  int size = 0;  // most blocks are far shorter, and copying takes as long as running
+  int size = 0;  // copies no more than needed, since that takes as long as running
   for (bool ends = false; !ends && size < most; ++size) {
     part[size] = block[size];
     ends = block[size].operation == jal || block[size].operation == jalr;
   }
-  // The first operation may have code for the whole block, and the last one a handler that runs the next,
-  // too.
+  // The first operation may run the whole block in host code, and the last one may also run the next.
   for (Op* op : {&part[0], &part[size - 1]})
     if (op->operation != fence) op->handler = kOnes[static_cast<int>(op->operation)];
   const uint32_t next = block[size].pc;
@@ -308,7 +306,7 @@ void Core::enterPart(const Op* block, int64_t instructions) {
   enter(part, 0);
 }
 
-// Operations with a handler of their own pass for a fence, which is paired with no other.
+// Operations with a special handler count as a fence, because a fence is never part of a pair.
 
 Op outdatedOperation(uint32_t pc) { return {.handler = &Execute::outdated, .pc = pc, .operation = fence}; }
 

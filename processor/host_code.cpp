@@ -48,7 +48,8 @@ constexpr CondCode conditionOf(Operation o) {
 ///                              sub r8, 3       the cycles of a round
 ///                              jg loop         as long as cycles remain
 ///
-/// Before it the registers are loaded, and behind it are the exits, where they go back to the core.
+/// The code before it loads the registers. After it are the exits, which write the registers back to the
+/// core.
 class Writer final : HostRegisters {
  public:
   Writer(const Core& core, const Core::Context& context, const Piece& piece, asmjit::CodeHolder& code)
@@ -72,7 +73,7 @@ class Writer final : HostRegisters {
     for (const Piece::Block& block : piece_.blocks()) {
       to_.bind(startOf(block));
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
-      if (!leads(block.end[-1].operation)) goOn(block);
+      if (!alwaysJumps(block.end[-1].operation)) goOn(block);
     }
     writeOtherAccesses();
     writeExits();
@@ -91,13 +92,13 @@ class Writer final : HostRegisters {
   struct Exit {
     Label label;
     const Op* op;
-    int cycles;  // that the code has taken too many
+    int cycles;  // that the code has counted too many
     bool startsBlock = false;
   };
 
   struct OtherAccess {
     Label start, end, leave;
-    uint32_t offset;  // that is missing in the address
+    uint32_t offset;  // still to be added to the address
     const Op* op;
   };
 
@@ -195,7 +196,7 @@ class Writer final : HostRegisters {
     set(op.rd, result);
   }
 
-  /// The host, too, looks only at the low five bits of the distance.
+  /// Like the target, the host uses only the low five bits of the distance.
   void shift(asmjit::InstId instruction, const Op& op) {
     if (isImmediate(op.operation)) return combine(instruction, op, Imm(op.immediate & 31));
     load(kC, op.rs2);
@@ -214,7 +215,8 @@ class Writer final : HostRegisters {
     set(op.rd, kA);
   }
 
-  /// Division by 0 or -1 has results of its own. The host's takes two registers, one of them a home.
+  /// The handler divides by 0 and -1, for which the target has special results. The host's division uses edx,
+  /// which can hold a register of the target.
   void divide(const Op& op) {
     const bool isSigned = op.operation == div || op.operation == rem;
     load(kC, op.rs2);
@@ -235,19 +237,19 @@ class Writer final : HostRegisters {
     set(op.rd, kA);
   }
 
-  /// Whether an access goes to memory on the bus, as far as its register tells now.
+  /// Whether an access probably goes to memory on the bus, judging by the present value of its register.
   bool seemsOnBus(const Op& op) const {
     const uint32_t address = core_.x[op.rs1] + op.immediate;
     const Core::Context::Page& page = context_.pages[address >> Core::Context::kPageBits];
     return (address & OwnMemory::kOutside) && (page.read || page.write);
   }
 
-  /// Most accesses go to the core's own memory, and most stores to where no code is.
+  /// Most accesses go to the core's own memory, and most stores to places without code.
   void access(const Op& op) {
     const uint32_t size = sizeOf(op.operation);
     const bool stores = isStore(op.operation), asks = stores && !core_.codeIsApart(),
                isOnBus = seemsOnBus(op);
-    // As long as code is apart, only the data memory is open to stores.
+    // As long as code is apart, only the data memory can be written directly.
     const uint32_t start = stores && !asks && !isOnBus ? OwnMemory::kData : 0;
     const int32_t offset = op.immediate - start;
     if (homes_[op.rs1].isValid()) {
@@ -325,7 +327,7 @@ class Writer final : HostRegisters {
 
   // Jumps.
 
-  /// Keeps the address behind a call.
+  /// Sets the return address of a call.
   void link(const Op& op) {
     if (op.rd == 32) return;
     to_.mov(kA, op.pc + op.length);
@@ -345,7 +347,7 @@ class Writer final : HostRegisters {
     to_.bind(next);
   }
 
-  /// Goes on at another block as long as cycles remain.
+  /// Continues at another block if cycles remain.
   void jump(const Op& op) {
     if (op.target) {
       const Piece::Block* target = piece_.find(op.target->pc);
@@ -355,7 +357,8 @@ class Writer final : HostRegisters {
     to_.jmp(leaveAt(op, op.target ? op.position : 0));
   }
 
-  /// A return goes on behind a call, other jumps where they last went.
+  /// A return most likely leads to the instruction after a call in the piece, and any other jump to where it
+  /// last went.
   void jumpByRegister(const Op& op) {
     load(kA, op.rs1);
     if (op.immediate) to_.add(kA, op.immediate);
@@ -368,7 +371,7 @@ class Writer final : HostRegisters {
     jumpByTable(op);
   }
 
-  /// Looks for the block that kA leads to by halves: many calls in a piece can be of the same function.
+  /// Finds the block at address kA by binary search, since a piece can have many calls of the same function.
   void jumpToOneOf(std::span<const Op* const> targets, const Label& none, const Op& op) {
     if (targets.size() > 1) {
       const size_t half = targets.size() / 2;
@@ -416,13 +419,13 @@ class Writer final : HostRegisters {
     to_.jmp(leaveAt(*block.end, cycles));
   }
 
-  /// Leads to another block, perhaps to code of its own.
+  /// Leaves for another block, which may have host code of its own.
   Label leaveFor(const Op& block) {
     exits_.push_back({to_.newLabel(), &block, 0, true});
     return exits_.back().label;
   }
 
-  /// Leads to where an operation runs by its own handler, and whatever comes after it.
+  /// Leaves for an operation's own handler, which then continues with the next operation.
   Label leaveAt(const Op& op, int cycles = 0) {
     exits_.push_back({to_.newLabel(), &op, cycles});
     return exits_.back().label;
@@ -436,7 +439,7 @@ class Writer final : HostRegisters {
       if (exit.startsBlock) {
         to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
       } else {
-        // The first operation of a block has its handler no more.
+        // The first operation of a block no longer has its own handler.
         const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
         to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
       }
@@ -451,13 +454,13 @@ class Writer final : HostRegisters {
 
   const Core::Context& context_;
   const Piece& piece_;
-  const Label leave_ = to_.newLabel();  // behind which the registers go back to the core
+  const Label leave_ = to_.newLabel();  // writes the registers back to the core
   std::vector<BlockLabels> labels_;
   std::vector<OtherAccess> otherAccesses_;
   std::vector<Exit> exits_;
 };
 
-/// An instruction that can't be written is missing in the code.
+/// Notes that an instruction couldn't be written, so that the code isn't used.
 struct Faults final : asmjit::ErrorHandler {
   void handleError(asmjit::Error, const char*, asmjit::BaseEmitter*) override { any = true; }
   bool any = false;

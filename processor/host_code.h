@@ -1,5 +1,5 @@
-// Writes host code for the blocks of a piece. Whatever isn't plain computation, plain memory or a jump, it
-// leaves to the operation's own handler, with all registers back in the core.
+// Writes host code for the blocks of a piece. Everything but plain computation, plain memory accesses and
+// jumps is left to the operation's own handler, after all registers have been written back to the core.
 #pragma once
 
 #ifdef __x86_64__
@@ -12,9 +12,9 @@
 
 namespace pexim {
 
-/// Returns where each block can be entered, counted from the start of the code; nothing if the piece has an
-/// instruction that can't be written. An entry has the form of a handler, and the code changes every register
-/// but the stack pointer.
+/// Returns the offset of each block's entry in the code; nothing if the piece has an instruction that can't
+/// be translated. An entry is called like a handler, but the code changes every register except the stack
+/// pointer.
 std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const Piece& piece,
                                   asmjit::CodeHolder& code);
 

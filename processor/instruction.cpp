@@ -8,7 +8,7 @@
 namespace pexim {
 namespace {
 
-/// Where an instruction's operands stand in its word, and how they are written.
+/// Where an instruction's operands are in its word, and how they are printed.
 enum class Format : uint8_t {
   I,
   Shift,
@@ -116,7 +116,7 @@ constexpr bool patternsAreInOrder() {
 }
 static_assert(patternsAreInOrder());
 
-/// Bits high:low of a word, moved to the right end.
+/// Bits high:low of a word, shifted down to bit 0.
 constexpr uint32_t bits(uint32_t word, int high, int low) {
   return (word >> low) & ((2u << (high - low)) - 1);
 }

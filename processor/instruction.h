@@ -1,4 +1,4 @@
-// Instructions of RV32IMAC with Zicsr and Zifencei: what a word means, and its text.
+// Decodes and disassembles instructions of RV32IMAC with Zicsr and Zifencei.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace pexim {
 
-/// Every instruction of RV32IMAC with Zicsr and Zifencei, in the order of the table in instruction.cpp.
+/// All instructions, in the order of the table in instruction.cpp.
 enum class Operation : uint8_t {
   // clang-format off
   addi, slti, sltiu, xori, ori, andi, slli, srli, srai, lui, auipc,
@@ -38,14 +38,14 @@ uint32_t fullInstruction(uint32_t word);
 /// are 3.
 Instruction decode(uint32_t word);
 
-/// The word of an instruction, with the bits of `operands` where its operands stand.
+/// Returns the word of an instruction. Its operands are taken from the same places in `operands`.
 uint32_t encode(Operation operation, uint32_t operands);
 
-/// The registers that an instruction names as such; where its format has none, 0, which never changes.
+/// The registers that an instruction names. Where its format has none, this is 0, which never changes.
 struct NamedRegisters {
   uint8_t read[2];
   uint8_t written;
-  bool readsControl, writesControl;  // the control register of its immediate
+  bool readsControl, writesControl;  // the one that its immediate names
 };
 NamedRegisters namedRegisters(uint32_t word);
 

@@ -11,7 +11,7 @@ constexpr uint32_t kPendingBits = 0x1000, kEnableBits = 0x2000, kThresholdRegist
 uint64_t withLow(uint64_t whole, uint32_t low) { return (whole & ~uint64_t{0xffffffff}) | low; }
 uint64_t withHigh(uint64_t whole, uint32_t high) { return (whole & 0xffffffff) | uint64_t{high} << 32; }
 
-/// The 32 bits that a register at `offset` from the start of a bit field shows.
+/// The 32 bits of a bit field that the register at `offset` from its start shows.
 template <size_t n>
 uint32_t wordOf(const std::bitset<n>& field, uint32_t offset) {
   uint32_t word = 0;
@@ -68,8 +68,8 @@ void InterruptController::reset() {
 void InterruptController::setLine(int line, bool state) {
   const int source = line + 1;
   asserted_[source] = state;
-  if (state && !claimed_[source]) pending_[source] = true;    // and it stays so until the claim
-  if (!state && !enabled_[source]) pending_[source] = false;  // or nobody has ever waited for it
+  if (state && !claimed_[source]) pending_[source] = true;    // until it is claimed
+  if (!state && !enabled_[source]) pending_[source] = false;  // nobody has waited for it
   chooseBest();
 }
 

@@ -1,4 +1,4 @@
-// The interrupt controllers beside the core, where portable software for this instruction set looks for them.
+// The core's interrupt controllers, at the addresses where portable RISC-V software expects them.
 #pragma once
 
 #include <array>
@@ -7,8 +7,8 @@
 
 namespace pexim {
 
-/// The core-local interruptor: the software interrupt and the timer's compare value. The time itself is the
-/// core's.
+/// The core-local interruptor: the software interrupt and the timer's compare value. The core keeps the time
+/// itself.
 class LocalInterruptor {
  public:
   static constexpr uint32_t kBase = 0x02000000, kSize = 0x10000;
@@ -22,7 +22,8 @@ class LocalInterruptor {
   uint64_t compare = ~uint64_t{0};
 };
 
-/// The platform-level interrupt controller: 128 lines, as its sources 1 to 128, for one context.
+/// The platform-level interrupt controller. Its sources 1 to 128 are the 128 interrupt lines; it has one
+/// context.
 class InterruptController {
  public:
   static constexpr uint32_t kBase = 0x0c000000, kSize = 0x04000000;
@@ -33,7 +34,7 @@ class InterruptController {
   void reset();
   void setLine(int line, bool asserted);
 
-  /// Reading the claim register claims the interrupt unless the reader only peeks.
+  /// Reading the claim register claims the interrupt; peek() only looks.
   uint32_t read(uint32_t offset);
   uint32_t peek(uint32_t offset) const;
   void write(uint32_t offset, uint32_t value);

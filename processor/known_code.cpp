@@ -12,7 +12,7 @@ constexpr uint32_t kLongestBlock = 4 * Core::kLongestBlock;  // in bytes
 /// All memory has two addresses, which differ in one bit.
 constexpr uint32_t lower(uint32_t address) { return address & ~kRegionSize; }
 
-/// Calls a function for each part of a range that is in one piece at the lower addresses.
+/// Calls a function for each part of a range that is contiguous at the lower addresses.
 template <class Function>
 void atLowerAddresses(uint32_t first, uint32_t last, Function function) {
   for (uint64_t from = first; from <= last;) {
@@ -45,12 +45,12 @@ const Core::Op* KnownCode::keep(uint64_t key, uint32_t address, int operations) 
     used_ += operations;
   }
   block.address = address;
-  // What ends a block without an instruction, such as a breakpoint, has an address, too.
+  // The last operation has an address even if it isn't an instruction, such as a breakpoint.
   block.size = last.pc + std::max<uint32_t>(last.length, 2) - address;
   block.isCurrent = true;
   const uint32_t first = lower(address), end = first + block.size;
   pages_[first / kPageSize].blocks.push_back(&block);
-  pages_[(end - 1) / kPageSize];  // which it may reach into
+  pages_[(end - 1) / kPageSize];  // creates the entry: the block may reach into the next page
   if (isOnBus_) copyWords(first, end - 1);
   mark(first, end - 1, true);
   return block.first;
@@ -116,7 +116,7 @@ void KnownCode::mark(uint32_t first, uint32_t last, bool hasCode) {
     std::memset(memory_.codeMark(address), hasCode, last / 4 - first / 4 + 1);
 }
 
-/// A word with a mark keeps its copy, which other blocks were decoded from.
+/// Words with a mark keep their copy, because other blocks were decoded from it.
 void KnownCode::copyWords(uint32_t first, uint32_t last) {
   for (uint32_t at = first & ~3u; at <= last; at += 4) {
     if (*memory_.codeMark(at)) continue;

@@ -1,6 +1,6 @@
-// The decoded blocks, and which memory they came from. A program may write code at any time, so its stores
-// ask whether there is some: the words that blocks were decoded from have marks. Others who write to memory
-// on the bus ask nothing; a copy of the words shows later what they have changed.
+// The decoded blocks, and the memory that they come from. A program may change code at any time, so every
+// word of code has a mark, and the program's stores check these marks. Other bus masters don't, so code on
+// the bus is also copied: later, the copy shows which words have changed.
 #pragma once
 
 #include <functional>
@@ -18,41 +18,41 @@ class KnownCode {
   explicit KnownCode(const OwnMemory& memory) : memory_(memory) {}
 
   struct Block {
-    Core::Op* first = nullptr;  // its place, which it keeps when it is decoded anew: jumps lead there
+    Core::Op* first = nullptr;  // stays the same when it is decoded again: jumps lead there
     int room = 0;               // in operations
     uint32_t address = 0, size = 0;
-    bool isCurrent = false;  // else its memory has changed
+    bool isCurrent = false;  // false once its memory has changed
   };
 
-  /// The block with a key, which is any number that tells blocks apart; null if it has to be decoded.
+  /// Returns the block with a key, which is any number that identifies it; null if it has to be decoded.
   const Core::Op* find(uint64_t key) const;
-  /// Where to decode the next one; null if there is no room for so many operations.
+  /// Where to decode the next block; null if there is no room for so many operations.
   Core::Op* room(int operations);
-  /// Keeps the operations that stand there now.
+  /// Keeps the operations that have been decoded there.
   const Core::Op* keep(uint64_t key, uint32_t address, int operations);
-  /// Tells where the host has a page on the bus that code comes from.
+  /// Sets the host address of a page on the bus that code comes from.
   void setBusPage(uint32_t address, const std::byte* host);
 
-  /// Whether code comes from the pages of a range.
+  /// Whether any code comes from the pages of a range.
   bool isIn(uint32_t first, uint32_t last) const;
-  /// Takes the blocks of which a word lies in the range for changed, and reports them.
+  /// Marks the blocks with a word in the range as changed, and reports them.
   void outdate(uint32_t first, uint32_t last, const std::function<void(const Block&)>& report);
-  /// Reports the words of code on the bus that aren't what they were.
+  /// Reports the words of code on the bus that have changed.
   void compareBus(const std::function<void(uint32_t address)>& report);
-  /// Gives the room back once no block is current.
+  /// Frees the room. No block may be current.
   void clear();
 
  private:
   struct Page {
     std::vector<Block*> blocks;  // that start in it
     const std::byte* host = nullptr;
-    std::unique_ptr<std::byte[]> copy;  // of its words with marks, if it lies on the bus
+    std::unique_ptr<std::byte[]> copy;  // of its words with marks, if it is on the bus
   };
 
   void mark(uint32_t first, uint32_t last, bool hasCode);
   void copyWords(uint32_t first, uint32_t last);
 
-  static constexpr size_t kCapacity = 1 << 23;  // for a full code memory; the host gives what is used
+  static constexpr size_t kCapacity = 1 << 23;  // for a full code memory; the host provides only what is used
 
   const OwnMemory& memory_;
   const std::unique_ptr<Core::Op[]> operations_{new Core::Op[kCapacity]};

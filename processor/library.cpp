@@ -1,4 +1,4 @@
-// What the program finds in this library.
+// The functions that the simulator looks up in this library.
 
 #include <cstdio>
 #include <cstring>
@@ -16,7 +16,7 @@ void getRQModelVersion(int32_t* major, int32_t* minor, int32_t* build) {
   std::sscanf(kt::kProductVersion, "%d.%d.%d", major, minor, build);
 }
 
-/// Returns 0 and the type of a model's component, or else the reason why there is none.
+/// Returns 0 and sets `type`, or returns 1 and sets `error` if there is no such model.
 int makeCpuFactory(const char* model, const kt::ComponentType** type, std::string& error) {
   if (std::strcmp(model, "ZURN_Pexim-K7") != 0) {
     error = std::string("This library has no processor model '") + model + "'; it has ZURN_Pexim-K7.\n";

@@ -17,7 +17,8 @@ OwnMemory::OwnMemory() {
     fails = mmap(base_ + i * kRegionSize, kSize, readWrite, MAP_SHARED | MAP_FIXED, file, i / 2 * kSize) ==
             MAP_FAILED;
   fails = fails || mmap(base_ + kMarks, kMarksSize, readWrite, anywhere | MAP_FIXED, -1, 0) == MAP_FAILED;
-  // The few marks in use lie far apart. Large pages take 32 MB on some hosts, and 512 on others.
+  // The few marks in use are far apart. With large pages, they would take 32 MB on some hosts and 512 MB on
+  // others.
   if (!fails) madvise(base_ + kMarks, kMarksSize, MADV_NOHUGEPAGE);
   if (file >= 0) close(file);
   if (fails) throw std::bad_alloc();

@@ -7,7 +7,7 @@ namespace {
 
 constexpr const char* kTypeName = "ZURN_Pexim-K7";
 
-/// How plug-ins know instructions of a size.
+/// The number by which plug-ins know the size of an instruction.
 uint32_t codeOf(const Core::Fetch& fetch) { return fetch.length == 2; }
 
 }  // namespace
@@ -66,13 +66,13 @@ InstructionCache::~InstructionCache() {
   handler_->release();
 }
 
-/// A plug-in hears of a fetch when the next one is known.
+/// Reports the fetch before this one, because plug-ins also want to know what comes next.
 void InstructionCache::fetched(const Core::Fetch& fetch) {
   const bool jumped = fetch.lengthBefore == 0 && fetch.address != last_.address + last_.length;
   if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
   const uint64_t instructions = refined_.core.instructions();
   const uint64_t ran = instructions - std::exchange(instructions_, instructions);
-  constexpr uint64_t mostInLine = CacheTags::kLineSize / 2;  // more have come with a checkpoint
+  constexpr uint64_t mostInLine = CacheTags::kLineSize / 2;  // a larger count comes from a checkpoint
   if (last_.length)
     handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false,
                                ran <= mostInLine ? static_cast<uint32_t>(ran) : 0);

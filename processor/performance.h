@@ -1,4 +1,4 @@
-// Where the plug-ins dock that refine the processor's timing, or fetch ahead into its caches.
+// Connects plug-ins that refine the processor's timing, or prefetch into its caches.
 #pragma once
 
 #include <memory>
@@ -15,10 +15,10 @@ namespace pexim {
 
 enum class Cache : uint8_t { Instructions, Data };
 enum class Reason : uint8_t { Miss, Prefetch };
-/// Tells of each line that comes into a cache.
+/// Reports each line that is loaded into a cache.
 using LineSource = kt::EventSource<uint32_t, Cache, Reason>;
 
-/// What a plug-in is used for.
+/// The core that a plug-in refines.
 struct RefinedCore {
   Core& core;
   std::string instanceName;  // as users write it
@@ -37,8 +37,7 @@ class InstructionCosts {
   kt::CpiPluginHandlerInterface* const handler_;
 };
 
-/// Shows a plug-in every access to memory, and the cache into which it can fetch ahead. Devices aren't
-/// cached.
+/// Shows a plug-in every access to memory, and the cache into which it can prefetch. Devices aren't cached.
 class DataCache final : kt::DataPrefetchMemoryInterface {
  public:
   DataCache(const RefinedCore& refined, std::unique_ptr<kt::DataPrefetchPluginInterface> plugin);
@@ -55,7 +54,7 @@ class DataCache final : kt::DataPrefetchMemoryInterface {
   std::unique_ptr<kt::DataPrefetchHandlerInterface> handler_;
 };
 
-/// The same for the lines that code comes from.
+/// The same for instruction fetches.
 class InstructionCache final : kt::InstPrefetchFetchInterface {
  public:
   InstructionCache(const RefinedCore& refined, std::unique_ptr<kt::InstPrefetchPluginInterface> plugin);
@@ -74,8 +73,8 @@ class InstructionCache final : kt::InstPrefetchFetchInterface {
   uint64_t instructions_ = 0;  // that had run at the last fetch
 };
 
-/// Stands in the simulation under the name of the interface `I`, and makes a `Use` of the first plug-in of
-/// the product's own version that offers one.
+/// Is registered in the simulation under the name of the interface `I`, and creates a `Use` for the first
+/// plug-in that offers one and has the simulator's own version.
 template <class I, class Use>
 class Dock final : public kt::FactoryPluginInterface<I> {
  public:
@@ -98,7 +97,7 @@ class Dock final : public kt::FactoryPluginInterface<I> {
   std::unique_ptr<Use> use_;
 };
 
-/// All of them. Its end gives back what belongs to the plug-ins, and must come before theirs.
+/// All three docks. They must end before the plug-ins do, because they give back what belongs to these.
 struct Performance {
   Performance(const RefinedCore& core, kt::ComponentRegistry& simulation)
       : costs(core, simulation), data(core, simulation), instructions(core, simulation) {}

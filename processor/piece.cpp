@@ -8,20 +8,20 @@ namespace {
 using Op = Core::Op;
 
 constexpr int kMostOperations = 256;  // in one piece
-constexpr int kLeastOperations = 12;  // below which a piece without a loop isn't worth it
+constexpr int kLeastOperations = 12;  // fewer are only worth it with a loop
 
 constexpr bool readsFirst(Operation o) { return o != Operation::lui && o != Operation::jal; }
 constexpr bool readsSecond(Operation o) {
   return isStore(o) || isBranch(o) || (isComputation(o) && !isImmediate(o) && o != Operation::lui);
 }
 
-/// What translated code does by itself.
+/// Whether translated code runs an operation without the help of its handler.
 bool isPlain(const Op& op) {
   const Operation o = op.operation;
   return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
 }
 
-bool isCall(const Op& op) { return leads(op.operation) && op.rd == 1; }
+bool isCall(const Op& op) { return alwaysJumps(op.operation) && op.rd == 1; }
 
 }  // namespace
 
@@ -34,10 +34,10 @@ Piece::Piece(const Op* hot, Core::Context& context) {
     if (op && op->runs >= hot->runs / 8) add(op);
   };
   add(hot);
-  for (size_t i = 0; i < blocks_.size(); ++i)  // which grows
+  for (size_t i = 0; i < blocks_.size(); ++i)  // add() appends to them
     for (const Op* op = blocks_[i].first; op < blocks_[i].end; ++op) {
       if (isJump(op->operation) && op->target) {
-        // A block that has grown since the jump has another place.
+        // The target block may have moved since the last jump, because it has grown.
         if (const Op* present = blockAt(op->target->pc)) op->target = present;
         follow(op->target);
       }
@@ -64,7 +64,7 @@ void Piece::add(const Op* first) {
       }
   const Op* end = first;
   while (isPlain(*end) && !(end != first && find(end->pc)))
-    if (leads((end++)->operation)) break;
+    if (alwaysJumps((end++)->operation)) break;
   const int size = end - first;
   if (size == 0 || operations_ + size > kMostOperations) return;
   operations_ += size;

@@ -1,5 +1,5 @@
-// What is translated together: blocks that often jump to each other. They are cut so that none holds
-// instructions of another one.
+// Blocks that often jump to each other, and are therefore translated together. They are cut so that no
+// instruction is in two of them.
 #pragma once
 
 #include <array>
@@ -11,8 +11,8 @@ namespace pexim {
 
 constexpr bool writesResult(Operation o) { return !isStore(o) && !isBranch(o); }
 /// True for jumps without a condition.
-constexpr bool leads(Operation o) { return o == Operation::jal || o == Operation::jalr; }
-/// Goes on where a call went on, most likely.
+constexpr bool alwaysJumps(Operation o) { return o == Operation::jal || o == Operation::jalr; }
+/// True for a jump that is most likely the return from a function.
 inline bool isReturn(const Core::Op& op) {
   return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
 }
@@ -25,19 +25,20 @@ class Piece {
   Piece(const Op* hot, Core::Context& context);
 
   struct Block {
-    const Op *first, *end;  // the first operation that isn't translated, or the one after a jump
+    const Op *first, *end;  // `end` isn't translated, or comes after a jump
   };
   const std::vector<Block>& blocks() const { return blocks_; }
   /// The block that starts at an address; null if the piece has none.
   const Block* find(uint32_t pc) const;
 
-  /// The blocks of the piece to which its calls return, by address.
+  /// The blocks of the piece to which its calls return, in the order of their addresses.
   const std::vector<const Op*>& returns() const { return returns_; }
 
-  /// False for code that takes less time than its entry and its exit.
+  /// False if the code takes less time than entering and leaving it.
   bool isWorthIt() const;
 
-  /// How much it would bring to have each of the target's registers at hand; 0 for those that aren't used.
+  /// How much it helps to keep each of the target's registers in a host register; 0 for those that aren't
+  /// used.
   std::array<int, 33> registerWeights() const;
 
  private:

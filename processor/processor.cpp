@@ -22,13 +22,13 @@ constexpr uint64_t kNever = ~uint64_t{0};
 constexpr double kPatience = 1;          // seconds in which a reset can follow a lockup
 constexpr double kLongestPause = 0.005;  // seconds after which an unfinished line is shown
 
-// Power modes. The unit that switches the core on and off is told of those that it needs, a bit for each.
-constexpr uint32_t kOff = 0, kOn = 8;  // and above it the ways to a warm reset
+// Power modes. The core tells its power unit which of them it needs, with a bit for each.
+constexpr uint32_t kOff = 0, kOn = 8;  // higher ones are kinds of warm reset
 
 const char* causeText(uint32_t cause) {
   switch (cause) {
     case 1:
-      return "an instruction fetch that nothing answered";
+      return "an instruction access fault";
     case 2:
       return "an illegal instruction";
     case 3:
@@ -36,11 +36,11 @@ const char* causeText(uint32_t cause) {
     case 4:
       return "a misaligned load";
     case 5:
-      return "a load that nothing answered";
+      return "a load access fault";
     case 6:
       return "a misaligned store";
     case 7:
-      return "a store that nothing answered";
+      return "a store access fault";
     case 8:
     case 11:
       return "an environment call";
@@ -172,11 +172,11 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   if (state.isSaving())
     catchUp();
   else
-    restart();  // or a lockup would stay
+    restart();  // this also ends a lockup
   const uint64_t cycles = core.cycles(), instructions = core.instructions();
   SavedState::serialize(core, state, files);
-  // No time has passed for the core since it was saved. Whoever steps counts from where it is now, and so
-  // does text that waits for its line end.
+  // For the core, no time has passed since it was saved. Counts that others wait for move with those of the
+  // core: the ends of steps, and when to print text without a line end.
   clockCycle_ += core.cycles() - cycles;
   for (StepEnd& end : stepEnds_) {
     if (end.cycle != kNever) end.cycle += core.cycles() - cycles;
@@ -192,8 +192,8 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
   if (ended_) throw cp::Error("The program had already ended when this checkpoint was saved");
-  isOff_ = wasOff && core.asleep();                    // the power unit has no state here
-  if (std::exchange(inPowerReset_, false)) restart();  // it may be new, and has switched the core on
+  isOff_ = wasOff && core.asleep();                    // the checkpoint doesn't have the power unit's state
+  if (std::exchange(inPowerReset_, false)) restart();  // a new power unit has switched the core on
 }
 
 void Processor::onReset(int level) {
@@ -218,7 +218,7 @@ void Processor::loadProgram(const Program& program, const std::string& name) {
           kt::ProgramError::Kind::Faulty,
           kt::formatText("'%s' needs memory at 0x%08lx, where the board has none", name.c_str(), address));
   };
-  // One that doesn't fit leaves everything as it was.
+  // A program that doesn't fit must change nothing.
   for (const Program::Segment& segment : program.segments) {
     const uint64_t end = segment.address + uint64_t{segment.data.size()};
     uint8_t byte;
@@ -241,7 +241,7 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  // A core that somebody holds needn't wait for the user first. It asks again when it goes on.
+  // If somebody holds the core, it stops waiting for the user, and asks again when it continues.
   const auto isObsolete = [this, isDiverted = core.watchForDiversion()] { return isDiverted() || !canRun(); };
   const auto count = console_->read(buffer, isObsolete);
   if (!count) core.stop();
@@ -272,7 +272,7 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 
 void Processor::threadProc() {
   while (true) {
-    // Others who are due now may set off something that the core mustn't run past.
+    // Other threads that are due now may start something that the core mustn't run past.
     scheduler_.wait(0);
     if (std::exchange(quits_, false)) quit();
     if (pauseRequested_) {
@@ -293,7 +293,7 @@ bool Processor::canRun() const {
          !hold_.disabled && !hold_.forDebugger && !core.asleep();
 }
 
-/// In a sleep the power may go. What wakes the core is watched even then.
+/// While the core sleeps, the power unit may switch it off. Interrupts wake it even then.
 void Processor::tellPowerUnit() {
   const uint32_t needed = 1u << (core.asleep() ? kOff : kOn);
   if (std::exchange(activity_, needed) != needed) prequest.pactive(needed);
@@ -301,9 +301,9 @@ void Processor::tellPowerUnit() {
 
 void Processor::sleep() {
   console_->flush();
-  // Who took the text may have stopped the simulation or woken the core, and nobody would tell again.
+  // Whoever took the text may have stopped the simulation or woken the core, and that isn't signalled again.
   if (pauseRequested_ || canRun()) return;
-  constexpr uint64_t longest = uint64_t{1} << 40;  // a core that has to sleep on then does so
+  constexpr uint64_t longest = uint64_t{1} << 40;  // then the core checks whether it still has to sleep
   const uint64_t cycles =
       std::min({core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles(), longest});
   if (frequency_ > 0)
@@ -314,10 +314,9 @@ void Processor::sleep() {
   endSteps();
 }
 
-/// The cycle at which the core has to let others go on: the first one that doesn't come before the next
-/// event.
+/// The cycle at which the core has to let others run: the first one that isn't before the next event.
 uint64_t Processor::quantumEnd() const {
-  constexpr uint64_t most = 32;  // quanta that pass in one go when nothing else is due
+  constexpr uint64_t most = 32;  // quanta that the core runs at once if nothing else is due
   const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
   constexpr uint64_t least = 1;  // for a quantum of 0
   const uint64_t end = scheduler_.getCurrentTime() + std::max({scheduler_.getNextSyncPoint(), alone, least});
@@ -339,14 +338,15 @@ void Processor::runQuantum() {
   const auto isDiverted = core.watchForDiversion();
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
-  // A core that the stop of the simulation has kept from its next instruction lets the others go on, too.
+  // Others must also run if the core was stopped before its next instruction.
   if (reached > now || stop == Stop::Requested) scheduler_.wait(reached - std::min(now, reached));
-  // What others hear of, they hear when simulated time has come as far as the program.
+  // Others hear of all this only now, when simulated time has caught up with the program.
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);
-  if (stop == Stop::Breakpoint && !isDiverted())  // or a breakpoint of before a reset would stop the next run
+  if (stop == Stop::Breakpoint && !isDiverted())  // one from before a reset mustn't stop the next run
     for (const Core::Hit& hit : core.hits())
-      // Who has stopped the simulation meanwhile and steps on has seen the program there.
+      // If somebody has stopped the simulation in the meantime and set new steps, they have seen the program
+      // there.
       if (hit.kind != Core::Hit::Kind::Code || nextStepEnd() == end) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   endSteps();
@@ -358,7 +358,7 @@ Core& Processor::attendedCore() {
   return core;
 }
 
-/// Even a core that sleeps has to know.
+/// Wakes a sleeping core, too, because it may have to end its sleep earlier.
 void Processor::setStepEnd(Stepper stepper, const StepEnd& end) {
   if (std::exchange(stepEnds_[stepper], end) == end) return;
   core.stop();
@@ -400,7 +400,7 @@ std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) co
   }
 }
 
-/// The board may answer with a reset, at once or when a watchdog finds out. Otherwise the run ends.
+/// The board may reset the core, either at once or through a watchdog. Otherwise, the run ends.
 void Processor::lockUp() {
   lockedUp_ = true;
   lockup.drive(true);
@@ -416,11 +416,11 @@ void Processor::describeLockup() {
   }
   printMessage(
       kt::MessageLevel::Error,
-      "The processor is locked up: its trap handler at 0x%08x fails again and again with %s, value 0x%08x. It was called because of %s at 0x%08x, value 0x%08x.",
+      "The processor is locked up: its trap handler at 0x%08x keeps failing with %s, value 0x%08x. It was called because of %s at 0x%08x, value 0x%08x.",
       last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
 }
 
-/// False if the core has met nothing but zeros where it starts.
+/// False if the core has found nothing but zeros where it starts.
 bool Processor::hasProgram() const { return core.firstTrap().pc != vector_ || core.firstTrap().value != 0; }
 
 // Time.
@@ -443,22 +443,21 @@ void Processor::followClock() {
   wakeUp();
 }
 
-/// Counts the cycles that passed while the core stood still.
+/// Counts the cycles that have passed while the core didn't run.
 void Processor::catchUp() {
   if (!(frequency_ > 0)) return;
   const uint64_t cycle = cycleAt(scheduler_.getCurrentTime());
   if (cycle > core.cycles()) core.idle(cycle - core.cycles());
 }
 
-// Every write to a device asks for both of these, so they do without the conversions for any clock if they
-// can.
+// Every write to a device calls both of these, so they avoid the general conversions if they can.
 
 uint64_t Processor::timeOf(uint64_t cycle) const {
   const uint64_t cycles = cycle - clockCycle_;
   return clockTime_ + (period_ ? cycles * period_ : kt::cyclesToTicks(cycles, frequency_, scheduler_));
 }
 
-/// The nearest one.
+/// The cycle that is nearest to a time.
 uint64_t Processor::cycleAt(uint64_t time) const {
   const uint64_t ticks = time - clockTime_;
   return clockCycle_ +
@@ -492,14 +491,15 @@ void Processor::setNonMaskableInterrupt(Signal::State state) {
   wakeUp();
 }
 
-/// The power unit holds a core that it has switched off in this reset. With its power the core starts anew.
+/// The power unit holds a core in this reset while it is switched off. When its power returns, the core
+/// starts again.
 void Processor::setPowerReset(Signal::State state) {
   if (!isOff_) return holdInReset(inPowerReset_, state);
   inPowerReset_ = state == Signal::State::Set;
   if (!inPowerReset_) restart();
 }
 
-/// A reset starts with the level or the pulse, and holds the core as long as the level does.
+/// A reset starts with a level or a pulse, and holds the core as long as the level lasts.
 void Processor::holdInReset(bool& hold, Signal::State state) {
   hold = state == Signal::State::Set;
   if (hold) {
@@ -510,7 +510,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 }
 
 void Processor::restart() {
-  catchUp();  // or its timer would start with the sleep that the reset has ended
+  catchUp();  // or the sleep before the reset would count after it
   core.reset(vector_);
   firstInstruction_ = core.instructions();
   ended_ = quits_ = lockedUp_ = isOff_ = false;
@@ -546,7 +546,7 @@ kt::PChannel::presp_t Processor::changePower(uint32_t request) {
   return kt::PChannel::presp_t::Accept;
 }
 
-// What the core asks for.
+// Called by the buses.
 
 void Processor::invalidateRange(tq::Range addresses) {
   if (addresses.first > 0xffffffff) return;

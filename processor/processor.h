@@ -1,4 +1,4 @@
-// The component: the core on the board, with its buses, signals, clock and debug view.
+// The processor as a component of the board: the core with its buses, signals, clock and debug view.
 #pragma once
 
 #include <array>
@@ -37,16 +37,17 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Console& console() { return *console_; }
 
   void loadApplicationFile(const std::string& file) override;
-  /// Puts a program into memory; the core starts there until the next reset. Throws a kt::ProgramError.
+  /// Loads a program into memory and lets the core start there, until the next reset. Throws a
+  /// kt::ProgramError.
   void loadProgram(const Program& program, const std::string& name);
 
-  /// For who looks at the core or changes it from outside: one that sleeps is at the present time then, and
-  /// will see for itself whether it still has to.
+  /// Use this to look at the core or to change it from outside. It brings a sleeping core up to the present
+  /// time, and lets it check afterwards whether it still has to sleep.
   Core& attendedCore();
   /// True once an instruction has run since the last reset or the start of the last program.
   bool hasRun() const { return core.instructions() != firstInstruction_; }
 
-  /// The counts at which the simulation is to stop. A script's steps stand beside those of a debugger.
+  /// The counts at which the simulation stops. Scripts and debuggers step independently of each other.
   struct StepEnd {
     uint64_t instruction = ~uint64_t{0}, cycle = ~uint64_t{0};
     bool operator==(const StepEnd&) const = default;
@@ -55,21 +56,22 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   const StepEnd& stepEnd(Stepper stepper) const { return stepEnds_[stepper]; }
   void setStepEnd(Stepper stepper, const StepEnd& end);
 
-  /// Why the core stands still though the board lets it run.
+  /// Why the core is held although the board lets it run.
   struct Hold {
     bool disabled = false, forDebugger = false;
   };
   const Hold& hold() const { return hold_; }
   void setHold(const Hold& hold);
   void changeInterruptLine(int number, const InterruptController::Line& line);
-  /// What debuggers are being told of, or heard of last.
+  /// The hit that debuggers are being told about, or were told about last.
   const Core::Hit& lastHit() const { return lastHit_; }
-  /// Between two instructions, and not in a reset.
+  /// Whether the core is between two instructions, and not in a reset.
   bool isAtRest() const { return !isExecuting_ && !inPowerReset_ && !inSystemReset_; }
 
-  /// Who hears of registers, if anybody does.
+  /// If set, it is called for each register that instructions read or change.
   std::function<void(const kt::CoreRegisterAccess& access)> registerObserver;
-  /// Who serves semihosting calls in place of the core, if it wants to.
+  /// If set, it is asked first to serve semihosting calls. It returns nothing for those that it leaves to the
+  /// processor.
   std::function<std::optional<uint32_t>(uint32_t operation, uint32_t parameter)> semihostingService;
 
  private:
@@ -120,7 +122,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   kt::PChannel::presp_t changePower(uint32_t request);
   void wakeUp();
 
-  // What the core asks for.
+  // Called by the buses and by the core.
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override { return bus.transfer(access); }
   Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
@@ -151,17 +153,17 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Semihosting semihosting_{core, *this};
   std::unique_ptr<Console> console_;
   std::unique_ptr<Performance> performance_;  // null outside of a simulation
-  uint64_t flushAt_ = 0;                      // the cycle at which an unfinished line goes out
+  uint64_t flushAt_ = 0;                      // the cycle at which an unfinished line is printed
 
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
-  uint64_t firstInstruction_ = 0;  // the count of instructions at the last of them
-  uint32_t activity_ = 0;          // as the power unit knows it
-  bool isOff_ = false;             // switched off in its sleep
-  bool ended_ = false;             // the program has; only a reset starts another
-  bool quits_ = false;             // and the simulation with it
+  uint64_t firstInstruction_ = 0;  // the count at the last reset or program start
+  uint32_t activity_ = 0;          // what the power unit was last told
+  bool isOff_ = false;             // switched off while it sleeps
+  bool ended_ = false;             // the program has ended; only a reset starts another
+  bool quits_ = false;             // the simulation has to end, too
   bool lockedUp_ = false;
-  bool lostInterrupt_ = false;  // on a line that the core doesn't have
+  bool lostInterrupt_ = false;  // there was one on a line that the core doesn't have
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
@@ -169,7 +171,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   std::unique_ptr<kt::v1_scheduler::Timer> patience_;  // the end of the wait for a reset after a lockup
   kt::v1_scheduler::FrequencySource* clock_ = nullptr;
   double frequency_ = 0;
-  uint64_t period_ = 0;                      // of the clock in scheduler ticks, if that is a whole number
+  uint64_t period_ = 0;                      // in scheduler ticks; 0 unless it is a whole number
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time
   bool pauseRequested_ = false;
   Hold hold_;

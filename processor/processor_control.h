@@ -1,4 +1,4 @@
-// What scripts reach of the processor beyond its debug view.
+// What scripts can do with the processor beyond its debug view.
 #pragma once
 
 #include "components/core_control.h"

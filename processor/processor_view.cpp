@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint64_t kMemorySpaceSize = uint64_t{1} << 32;
 
-/// Whether the value that an access moved fulfils a breakpoint's condition.
+/// Whether the value of an access fulfils a breakpoint's condition.
 bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
   const uint64_t mask = hit.size < 4 ? (1u << 8 * hit.size) - 1 : 0xffffffff;
   const uint64_t value = hit.data, other = condition.comparisonValue & mask;
@@ -48,7 +48,7 @@ uint32_t lastAddressOf(const KUMOBptRequest_t& request) {
   return static_cast<uint32_t>(std::min(request.address.location.addr + size - 1, kMemorySpaceSize - 1));
 }
 
-/// Whether a breakpoint is for what stops the core in this way. Every write counts as a change.
+/// Whether a breakpoint is for this kind of hit. Every write counts as a modification.
 bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
   if (kind == Core::Hit::Kind::Code)
     return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
@@ -58,8 +58,8 @@ bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
   return request.type == KUMO_BPT_MEMORY && (request.triggerType & triggers) != 0;
 }
 
-/// Moves a range of memory in pieces, since something else may begin at every page, up to the first piece
-/// that isn't moved whole.
+/// Transfers a range of memory page by page, since something else may begin at every page. Ends after the
+/// first piece that isn't transferred completely.
 template <class Byte, class Move>
 size_t inPages(uint32_t address, std::span<Byte> data, Move move) {
   for (size_t done = 0;;) {
@@ -78,14 +78,14 @@ ProcessorView::ProcessorView(Processor& processor) : ComponentKUMO(processor), p
     addRegisters();
     addMemory();
   });
-  executionControl.port();  // the core hears of runs and resets
+  executionControl.port();  // from now on, the core hears of runs and resets
   features.handledBreakpoints = 1 << KUMO_BPT_PROGRAM | 1 << KUMO_BPT_PROGRAM_RANGE | 1 << KUMO_BPT_MEMORY;
   features.nrBreakpointsAvailable = 0xffffffff;
 }
 
 void ProcessorView::addRegisters() {
   Core& core = processor_.core;
-  uint32_t id = kFirstGeneral;  // the base has the first register
+  uint32_t id = kFirstGeneral;  // the base class has the first register
   for (int number = 0; number < 32; ++number)
     AddRegister({.name = registerName(number),
                  .description = "Register x" + std::to_string(number),
@@ -139,7 +139,7 @@ void ProcessorView::addMemory() {
         return processor_.bus.debugRead(address, {data, size}, unit);
       },
       [this](uint64_t address, const uint8_t* data, size_t size, uint32_t unit, bool) {
-        if (size > 0) processor_.core.invalidate(address, address + size - 1);  // it may have code from there
+        if (size > 0) processor_.core.invalidate(address, address + size - 1);  // there may be code
         return processor_.bus.debugWrite(address, {data, size}, unit);
       });
 }
@@ -207,7 +207,7 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
   return onSimulationThread([&] {
     if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
     using Unit = kt::CoreControl::StepUnit;
-    // At least one: 0 means without end to stopAfter().
+    // At least one, because 0 means no limit to stopAfter().
     control_.stopAfter(std::max<uint64_t>(count, 1), cycles ? Unit::Cycle : Unit::Instruction,
                        Processor::Debugger);
     const Status status = run();
@@ -259,8 +259,8 @@ void ProcessorView::onBreakpointsChanged() {
   processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
 
-/// Who continues at a breakpoint has seen it; only a program's first instruction is news. A debugger's step
-/// doesn't outlast a stop, even if it hasn't come to its end.
+/// A run that continues at a breakpoint doesn't stop there again, unless the program hasn't run at all. When
+/// the simulation stops, a debugger's step is over, even if it hasn't reached its end.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
   if (mode == KUMO_EXECMODE_Run && processor_.hasRun()) processor_.core.passBreakpoint();
   if (mode == KUMO_EXECMODE_Stop) processor_.setStepEnd(Processor::Debugger, {});
@@ -277,7 +277,7 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
            (condition.conditionOperator != KUMO_BPT_COND_THREAD || condition.threadID == 0) &&
            (hit.kind == Core::Hit::Kind::Code || holds(condition, hit));
   };
-  std::vector<KUMOBptDescription_t> met;  // whoever hears of one may delete others
+  std::vector<KUMOBptDescription_t> met;  // a copy, since listeners may delete breakpoints
   std::ranges::copy_if(breakpoints(), std::back_inserter(met), isHit);
   for (const auto& [number, request] : met) {
     if (hits_[number]++ < request.formalCondition.ignoreCount) continue;

@@ -16,11 +16,12 @@ class ProcessorView final : public kt::ComponentKUMO {
  public:
   explicit ProcessorView(Processor& processor);
 
-  /// Memory as the core sees it, without side effects. Each answers the number of bytes that were there.
+  /// Accesses to memory as the core sees it, without side effects. Both return the number of bytes
+  /// transferred.
   size_t readMemory(uint32_t address, std::span<uint8_t> data, uint32_t unit);
   size_t writeMemory(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
 
-  /// Tells debuggers of a breakpoint, and stops the simulation, if its condition holds.
+  /// Reports a breakpoint to debuggers, and stops the simulation, if its condition is fulfilled.
   void reportHit(const Core::Hit& hit);
   void pause();
 
@@ -71,7 +72,7 @@ class ProcessorView final : public kt::ComponentKUMO {
   uint32_t busSpace_ = 0;  // the id of the memory space without the core's own memories
   ProcessorControl control_{processor_};
   Disassembler disassembler_{*this};
-  std::map<uint32_t, uint32_t> hits_;  // of breakpoints that ignore the first ones, by id
+  std::map<uint32_t, uint32_t> hits_;  // how often each breakpoint was hit, by its id
 };
 
 }  // namespace pexim

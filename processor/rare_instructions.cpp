@@ -1,5 +1,5 @@
 // What the fast path in execute.cpp leaves to functions of the core: accesses that need more than a host
-// pointer, atomic instructions, and those of the system.
+// pointer, atomic instructions, and system instructions.
 
 #include <utility>
 
@@ -10,7 +10,7 @@
 namespace pexim {
 namespace {
 
-// The semihosting convention: an ebreak between these two.
+// A semihosting call is an ebreak between these two instructions.
 constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 }  // namespace
@@ -32,7 +32,7 @@ bool Core::loadOrStore(const Op& op) {
   if (!write) x[op.rd] = extend(o, access.data);
   return true;
 }
-// For the handlers.
+// The handlers in execute.cpp use these.
 template bool Core::loadOrStore<Operation::lb>(const Op&);
 template bool Core::loadOrStore<Operation::lh>(const Op&);
 template bool Core::loadOrStore<Operation::lw>(const Op&);
@@ -121,7 +121,7 @@ bool Core::system(const Op& op) {
       mstatus_ = (mstatus_ & ~(MIE | MPP | (privileged_ ? 0 : MPRV))) | (mstatus_ & MPIE ? MIE : 0) | MPIE;
       pc = mepc_;
       lastTrap_.pc = kNoAddress;
-      if (pc != passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // which an interrupt had put off
+      if (pc != passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // a handler returns elsewhere
       chooseContext();
       return false;
     case Operation::illegal:
@@ -142,7 +142,7 @@ bool Core::breakpointInstruction(const Op& op) {
   if (answer)
     x[10] = *answer;
   else if (isCall)
-    ++remaining_;  // nothing ran
+    ++remaining_;  // no instruction ran
   else
     trap(Cause::Breakpoint, pc);
   return answer.has_value();
@@ -163,7 +163,7 @@ bool Core::accessControlRegister(const Op& op) {
     uint32_t value = operand;
     if (op.operation == Operation::csrrs || op.operation == Operation::csrrsi) value = old | operand;
     if (op.operation == Operation::csrrc || op.operation == Operation::csrrci) value = old & ~operand;
-    --remaining_;  // the write comes after the instruction, and so does what counters count from it
+    --remaining_;  // a counter that is written starts after this instruction
     const bool writable = writeControlRegister(number, value);
     ++remaining_;
     if (!writable) return illegal();

@@ -20,7 +20,8 @@ uint32_t valueOf(const Core& core, uint32_t number) {
   return control.rules.read ? control.rules.read(core) : core.*control.value;
 }
 
-/// Lets the core go on, and puts down what a trap changes for its handler. False if none has come.
+/// Calls `action`, and records what a trap in it has changed for the handler. Returns false if there was
+/// none.
 template <class Action>
 bool watchForTrap(Core& core, Accesses& accesses, Action action) {
   // mstatus, mepc, mcause and mtval
@@ -36,7 +37,7 @@ bool watchForTrap(Core& core, Accesses& accesses, Action action) {
   return true;
 }
 
-/// What the next instruction does to registers, but for the values that it leaves.
+/// The registers that the next instruction reads and changes. Their new values are still missing.
 Accesses namedByNext(Core& core) {
   Accesses accesses;
   accesses.reserve(5);
@@ -47,7 +48,7 @@ Accesses namedByNext(Core& core) {
   const uint32_t word = core.nextInstruction();
   const Instruction instruction = decode(word);
   NamedRegisters named = namedRegisters(word);
-  if (instruction.operation == Operation::ebreak) named = {{10, 11}, 10};  // a call, or else it traps
+  if (instruction.operation == Operation::ebreak) named = {{10, 11}, 10};  // if it calls the host
   for (const uint8_t number : named.read)
     if (number) note(kFirstGeneral + number, false);
   const ControlRegister* control = nullptr;

@@ -1,4 +1,4 @@
-// Follows what instructions do to registers, for as long as somebody listens.
+// Records what instructions do to registers, while somebody listens.
 #pragma once
 
 #include <vector>
@@ -8,12 +8,12 @@
 
 namespace pexim {
 
-/// What registers are called in the debug view: x0 to x31, the program counter, and the control registers in
-/// the order of their table.
+/// The numbers of the registers in the debug view: x0 to x31, the program counter, and the control registers
+/// in the order of their table.
 enum RegisterNumber : uint32_t { kFirstGeneral = 1, kProgramCounter = 33, kFirstControl = 34 };
 
-/// Runs one instruction as Core::step() does, and puts down which registers it has read and changed. They are
-/// those that it names, and for each trap or interrupt, those that tell the handler about it.
+/// Runs one instruction as Core::step() does, and records which registers it has read and changed: those that
+/// it names, and after a trap or interrupt, those that describe it to its handler.
 Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses);
 
 }  // namespace pexim

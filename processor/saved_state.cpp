@@ -21,7 +21,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
     state.field("pc", core.pc);
     state.field("privileged", core.privileged_);
     for (const ControlRegister& row : ControlRegister::all())
-      if (row.value) state.field(row.name, core.*row.value, 0u);  // also one that older checkpoints lack
+      if (row.value) state.field(row.name, core.*row.value, 0u);  // older checkpoints may lack some
     state.field("nmi", core.nonMaskable_);
     state.field("sleeping", core.sleeping_);
     state.field("reservation", core.reservation_);
@@ -47,7 +47,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
   core.chooseContext();
   core.invalidate(0, ~0u);
   core.codeIsStale_ = core.leave_ = true;
-  core.runEnd_ = core.cycles();  // a run in whose midst this happens would take the difference for its own
+  core.runEnd_ = core.cycles();  // ends a run that this interrupts: its cycles no longer count
 }
 
 void SavedState::serialize(InterruptController& controller, cp::SerializationInterface& state) {
@@ -61,7 +61,7 @@ void SavedState::serialize(InterruptController& controller, cp::SerializationInt
   sources("pending", controller.pending_);
   sources("claimed", controller.claimed_);
   sources("enabled", controller.enabled_);
-  // The lines themselves are as the devices drive them now.
+  // The lines themselves keep the state that the devices give them now.
   if (!state.isSaving()) controller.pending_ |= controller.asserted_ & ~controller.claimed_;
   std::vector<uint32_t> priorities(controller.priority_.begin(), controller.priority_.end());
   state.field("priorities", priorities);

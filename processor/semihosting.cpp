@@ -30,19 +30,19 @@ enum Call : uint32_t {
   TickFrequency = 0x31,
 };
 
-// C programs use the first three without asking: write(1, text, size) prints. open() has another one for the
-// input, since 0 would be none.
+// C programs use the first three without opening them: write(1, text, size) prints. open() returns
+// InputHandle for the input, because it must not return 0.
 enum Handle : uint32_t { StandardInput, OutputHandle, ErrorHandle, InputHandle, FeaturesHandle, FirstFile };
 
-constexpr uint32_t kFirstWritingMode = 2;  // of open(): those before it only read
+constexpr uint32_t kFirstWritingMode = 2;  // of open(); lower modes only read
 
-// What a program reads to learn that exit codes and the error stream are served.
+// A program reads this file to learn that exit codes and the error stream are supported.
 constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = "SHFB\x03";
 
 constexpr uint32_t kFailed = ~0u;
 constexpr uint32_t kApplicationExit = 0x20026;
 constexpr uint32_t kLongestText = 1 << 20;
-constexpr uint32_t kTicksInASecond = 1'000'000;  // clock() of the C library takes them for its own
+constexpr uint32_t kTicksInASecond = 1'000'000;  // as clock() of the C library expects
 
 }  // namespace
 
@@ -55,7 +55,7 @@ std::optional<uint32_t> Semihosting::call() {
 
 std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t parameter) {
   const auto argument = [&](int index) { return word(parameter + 4 * index); };
-  // Of the simulation, so that every run is the same.
+  // Simulated time, so that every run is the same.
   const auto time = [&](uint64_t unitsInASecond) {
     return core_.cycles() / clockFrequency * unitsInASecond +
            core_.cycles() % clockFrequency * unitsInASecond / clockFrequency;
@@ -159,7 +159,7 @@ uint32_t Semihosting::close(uint32_t handle) {
   return handle <= FeaturesHandle ? 0 : fail(EBADF);
 }
 
-/// Returns how much was not written.
+/// Returns the number of bytes that were not written.
 uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
   if (handle != OutputHandle && handle != ErrorHandle) return fail(EBADF), size;
   const uint32_t count = std::min(size, kLongestText);
@@ -167,7 +167,7 @@ uint32_t Semihosting::write(uint32_t handle, uint32_t address, uint32_t size) {
   return size - count;
 }
 
-/// Returns how much was not read.
+/// Returns the number of bytes that were not read.
 std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uint32_t size) {
   std::string text(std::min(size, kLongestText), '\0');
   const auto isObsolete = core_.watchForDiversion();

@@ -1,5 +1,5 @@
 // The calls by which a program uses its host's console, clock and command line, and ends with an exit code.
-// Files of the host are out of its reach, but a debugger can give it some to read.
+// It can't reach files on the host, but a debugger can provide files to read.
 #pragma once
 
 #include <cstdint>
@@ -12,19 +12,19 @@
 
 namespace pexim {
 
-/// Who stands behind the target's console, and hears that its program ended.
+/// Serves the target's console, and hears when its program has ended.
 class Host {
  public:
   enum Stream { Input, Output, Error };
   virtual void write(Stream stream, std::string_view text) = 0;
-  /// Returns how many characters there were, up to the size of the buffer; 0 if none will come, and nothing
-  /// if the simulation stops first, or nobody wants them any more.
+  /// Returns the number of characters, up to the size of the buffer; 0 at the end of the input. Returns
+  /// nothing if the simulation stops first, or nobody needs the input any more.
   virtual std::optional<size_t> read(std::span<char> buffer) = 0;
-  /// The result of a call that somebody else has served.
+  /// Lets somebody else serve a call. Returns its result, or nothing if nobody does.
   virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
   virtual void exit(uint32_t code, const std::string& reason) = 0;
 
-  /// Files that can be read. Nobody has the file if there is no number for it.
+  /// Files to read. openFile() returns the number of a file, or nothing if nobody has it.
   virtual std::optional<uint32_t> openFile(const std::string& /*name*/) { return {}; }
   virtual size_t readFile(uint32_t /*file*/, std::span<char> /*buffer*/) { return 0; }
   virtual void closeFile(uint32_t /*file*/) {}
@@ -37,7 +37,7 @@ class Semihosting {
  public:
   Semihosting(Core& core, Host& host) : core_(core), host_(host) {}
 
-  /// Serves the call whose number and parameter stand in a0 and a1, as Surroundings::semihostingCall() tells.
+  /// Serves the call with its number in a0 and its parameter in a1, like Surroundings::semihostingCall().
   std::optional<uint32_t> call();
 
   std::string commandLine;
@@ -60,7 +60,7 @@ class Semihosting {
   Host& host_;
   uint32_t error_ = 0;
   uint32_t featuresRead_ = 0;
-  std::vector<std::optional<uint32_t>> files_;  // by their handles; what the host calls the open ones
+  std::vector<std::optional<uint32_t>> files_;  // the host's numbers, by handle; nothing where none is open
 };
 
 }  // namespace pexim

@@ -1,4 +1,4 @@
-// A core with nothing around it but a console and one page of memory at 0x60000000, to run programs on.
+// A core with nothing but a console and one page of memory at 0x60000000, for tests that run programs.
 #pragma once
 
 #include <cstring>
@@ -32,7 +32,7 @@ class TestMachine : private Surroundings, private Host {
     core.reset(0);
   }
 
-  /// Runs until the program ends, or something else does; sleep passes in no time.
+  /// Runs until the program ends, or the core stops for another reason. Skips the time in which it sleeps.
   Stop run(int64_t cycles = 1'000'000'000) {
     const uint64_t end = core.cycles() + cycles;
     while (core.cycles() < end) {
@@ -50,7 +50,7 @@ class TestMachine : private Surroundings, private Host {
   std::optional<uint32_t> exitCode;
   std::byte memory[4096] = {};
   bool direct = true, present = true, keepsReservations = true;
-  int accesses = 0;  // that didn't go directly
+  int accesses = 0;  // that didn't go directly to memory
   std::function<void()> meanwhile = [] {};
 
  private:

@@ -23,7 +23,7 @@ using Op = Core::Op;
 
 constexpr size_t kMostCode = 16 << 20;  // in bytes
 
-/// Keeps its memory mapped twice, so that no page can be written and run at the same address.
+/// Maps its memory twice, so that no page can be both written and executed at the same address.
 class HostTranslator final : public Translator {
  public:
   explicit HostTranslator(const Core& core) : core_(core) {}
@@ -43,7 +43,7 @@ class HostTranslator final : public Translator {
     for (size_t i = 0; i < blocks.size(); ++i) {
       const Op* first = blocks[i].first;
       translations_.insert({first, translation});
-      // The other blocks can start here, too, unless they have code of their own.
+      // The other blocks can also start here, unless they already have code of their own.
       if (i > 0 && first->runs >= block->runs) continue;
       first->runs = block->runs;
       first->handler = reinterpret_cast<Op::Handler>(translation->start + entries[i]);
@@ -106,8 +106,8 @@ std::unique_ptr<Translator> Translator::create(const Core& core) {
 
 }  // namespace pexim
 
-// Debian builds the library for programs only. The one part of it that doesn't fit into a shared library is
-// this, which nobody needs.
+// Debian's build of the library is meant for programs. Only these functions don't fit into a shared library,
+// and nobody needs them.
 ASMJIT_BEGIN_NAMESPACE
 void DebugUtils::debugOutput(const char*) noexcept {}
 const char* DebugUtils::errorAsString(Error) noexcept { return ""; }

@@ -1,5 +1,5 @@
-// Gives blocks that run often host code of their own. Its entry takes the place of the first operation's
-// handler.
+// Translates blocks that run often into host code. Its entry replaces the handler of the block's first
+// operation.
 #pragma once
 
 #include <memory>
@@ -10,13 +10,13 @@ namespace pexim {
 
 class Translator {
  public:
-  /// Null on hosts whose code it doesn't know.
+  /// Returns null on hosts other than x86-64.
   static std::unique_ptr<Translator> create(const Core& core);
   virtual ~Translator() = default;
 
   /// Translates a block, together with those that it often jumps to, if that is worth it.
   virtual void translate(const Core::Op* block, Core::Context& context) = 0;
-  /// Forgets the code that holds a block, or all code. The blocks that had it get their handlers back.
+  /// Frees the host code that contains a block, or all host code. The blocks get their own handlers back.
   virtual void forget(const Core::Op* block) = 0;
   virtual void forget() = 0;
 };

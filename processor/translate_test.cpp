@@ -12,11 +12,13 @@ namespace pexim {
 namespace {
 
 constexpr uint32_t kData = 0x20001000, kCopy = 64;
-// Programs change the registers up to the last but ra. The others hold what keeps them within their memory.
+// The random programs can change the registers up to kLastRegister, except for ra. The others keep them
+// within their memory.
 constexpr int kLastRegister = 24, kCodeBase = 25, kWrittenBase = 26, kInstruction = 27, kDataBase = 28,
               kDeviceBase = 29, kTarget = 31;
 
-/// Writes random programs of everything that is translated, and of what interrupts it.
+/// Writes random programs with everything that is translated, and with instructions that interrupt translated
+/// code.
 class RandomProgram {
  public:
   static constexpr int kLength = 40;
@@ -25,7 +27,7 @@ class RandomProgram {
   explicit RandomProgram(uint32_t seed) : random_(seed), changesItself_(seed % 4 == 0) {
     while (words.size() < kLength) append(static_cast<Operation>(below(kOperationCount)));
     words.push_back(encode(jal, toAnywhere(words.size())));
-    // The trap handler goes on behind the instruction that has trapped.
+    // The trap handler continues after the instruction that has trapped.
     handler = words.size() * 4;
     words.insert(words.end(), {0x34101f73, 0x004f0f13, 0x341f1073, 0x30200073});
   }
@@ -43,7 +45,7 @@ class RandomProgram {
   static constexpr uint32_t rs1(uint32_t number) { return number << 15; }
   static constexpr uint32_t rs2(uint32_t number) { return number << 20; }
 
-  /// An instruction of any kind, now and then with others that give it something to do.
+  /// Appends an instruction of any kind, sometimes after others that give it something to do.
   void append(Operation o) {
     const uint32_t result = anyRegister(), to = rd(result == 1 ? 0 : result), link = rd(below(2));
     if (isBranch(o)) {
@@ -63,7 +65,7 @@ class RandomProgram {
       words.push_back(encode(jalr, link | rs1(kTarget)));
     } else if (o == fence_i) {
       if (!changesItself_ || words.size() < kChanging) return;
-      // One of the first instructions takes the place of another one.
+      // Replaces one of the first instructions with another one.
       words.push_back(encode(lw, rd(kInstruction) | rs1(kDataBase) | (kCopy + below(kChanging) * 4) << 20));
       words.push_back(encode(sw, rs1(kWrittenBase) | rs2(kInstruction) | rd(below(kChanging) * 4)));
     } else if (o == illegal) {
@@ -73,7 +75,7 @@ class RandomProgram {
     }
   }
 
-  /// Around the border of two pages, now and then misaligned.
+  /// Offsets around a page boundary, sometimes misaligned.
   uint32_t offset() { return below(8) * 4 - 16 + (below(8) ? 0 : below(4)); }
   uint32_t base() { return below(4) ? kDataBase : kDeviceBase; }
   uint32_t branchAnywhere() {
@@ -97,8 +99,8 @@ TEST(Translator, RunsLikeSingleInstructions) {
     std::mt19937 random(seed);
     std::array<uint32_t, 32> values{};
     for (int i = 2; i <= kLastRegister; ++i) values[i] = random() % 4 ? random() >> random() % 32 : -(i % 3);
-    // In the code memory, in the data memory, both across a page's end, or outside; and where it writes when
-    // it changes itself.
+    // Where a program starts, and where it writes to change itself: in the code memory or the data memory,
+    // across a page boundary, or on the bus.
     constexpr uint32_t places[][2] = {{0xff0, 0xff0},
                                       {0xff0, 0x10000ff0},
                                       {0x30002ff0, 0x20002ff0},
@@ -124,12 +126,12 @@ TEST(Translator, RunsLikeSingleInstructions) {
       return translated.core.cycles() - steps.core.cycles();
     }();
     for (int slice = 0; slice < 20; ++slice) {
-      // Something new, or loops would only repeat their results.
+      // New values, since loops would otherwise only repeat their results.
       const int changed = 2 + random() % 6;
       translated.core.x[changed] = steps.core.x[changed] = random();
       translated.core.run(1 + random() % 100);
       while (translated.core.cycles() - steps.core.cycles() != lead) {
-        steps.core.invalidate(0, ~0u);  // so that it decodes what is there
+        steps.core.invalidate(0, ~0u);  // so that it decodes the present code
         steps.core.step();
       }
       translated.core.x[32] = steps.core.x[32];

@@ -1,5 +1,5 @@
-// Checks what C can't say: traps, interrupts, modes, atomics, changed code. Ends with the line of the first
-// failure.
+// Checks what C can't express: traps, interrupts, modes, atomics and changed code. Exits with the line of the
+// first check that fails.
 
 #include <stdlib.h>
 #include <string.h>
@@ -12,7 +12,7 @@
 
 static volatile uint32_t trapCount, trapCause, trapAddress, trapValue, trapStatus;
 
-/// Records the trap and goes on behind the instruction, in machine mode.
+/// Records the trap and continues after the instruction, in machine mode.
 __attribute__((interrupt, aligned(4))) void trap(void) {
   trapCause = READ_CSR(mcause);
   trapAddress = READ_CSR(mepc);
@@ -47,7 +47,7 @@ static void exceptions(void) {
   TRAPS(5, 0xfffffff0, "lw %0, 0(%1)" : "=r"(result) : "r"(0xfffffff0));
   TRAPS(7, 0xfffffff0, "sb zero, 0(%0)" ::"r"(0xfffffff0) : "memory");
   TRAPS(11, 0, "ecall" ::: "memory");
-  TRAPS(2, 0xc0001073, ".word 0xc0001073" ::: "memory");  // writes a register that can only be read
+  TRAPS(2, 0xc0001073, ".word 0xc0001073" ::: "memory");  // writes to a read-only register
   TRAPS(2, 0, ".half 0" ::: "memory");
   TRAPS(2, 0x7ff02573, "csrr a0, 0x7ff" ::: "a0");
   CHECK(word[0] == 0x11223344 && word[1] == 0x55667788);
@@ -93,7 +93,7 @@ static void interrupts(void) {
   CHECK(trapCause == 0x80000007 && time_now() >= due && time_now() < due + 500);
 
   before = trapCount;
-  due = time_now() + 1000000;  // far too long to be waited for by anything but sleep
+  due = time_now() + 1000000;  // far too long to wait without sleeping
   const uint32_t instructions = READ_CSR(minstret);
   set_timer(due);
   wait_for_interrupt();
@@ -132,7 +132,7 @@ static void atomics(void) {
   __asm__ volatile("lr.w zero, %1\n sc.w %0, zero, %2" : "=r"(failed), "+A"(word), "+A"(other));
   CHECK(failed);  // the reservation is for another word
   __asm__ volatile("lr.w zero, %1\n ecall\n sc.w %0, zero, %1" : "=r"(failed), "+A"(word));
-  CHECK(failed && word == 8);  // a trap takes it away
+  CHECK(failed && word == 8);  // a trap cancels it
 }
 
 static void changedCode(void) {

@@ -1,4 +1,4 @@
-// Sends its input back up to the end, and then what isn't text.
+// Prints its input, and then a text with a zero byte in it.
 #include <stdio.h>
 #include <unistd.h>
 

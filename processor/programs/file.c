@@ -1,4 +1,4 @@
-// Shows a file that only a debugger can give it, and doesn't get one to write to.
+// Prints a file that only a debugger can provide, and fails to open one for writing.
 #include <stdio.h>
 
 int main(void) {

@@ -1,4 +1,4 @@
-// Loses its trap handler and traps. The watchdog starts the board again.
+// Puts its trap handler where there is no memory, and traps. The watchdog then resets the board.
 #include <stdio.h>
 
 #include "board.h"

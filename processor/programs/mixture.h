@@ -1,5 +1,4 @@
-// A mixture of what compilers make of C arithmetic. The test runs it on the host too, and compares the
-// results.
+// A mixture of all kinds of C arithmetic. The test also runs it on the host, and compares the results.
 #pragma once
 
 #include <stdint.h>

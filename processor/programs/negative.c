@@ -1,2 +1,2 @@
-// Ends with a code that has more than the 8 bits that a host keeps.
+// Ends with an exit code that needs more than the 8 bits that the host keeps.
 int main(void) { return -256; }
