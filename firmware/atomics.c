@@ -1,4 +1,4 @@
-// Counts with atomic operations in the processor's own memory and in the board's.
+// Counts with atomic operations, in the processor's own memory and in that of the board.
 
 #include <stdio.h>
 

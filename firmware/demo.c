@@ -1,10 +1,11 @@
-// Greets on the first serial port, then echoes what is typed there. In between the processor sleeps.
+// Prints a greeting on the first serial port, then echoes whatever is typed there. The processor sleeps in
+// between.
 
 #include "board.h"
 
 #define PORT 0  // the first of three
 
-volatile uint32_t characters;  // for those who look in from outside, such as tests
+volatile uint32_t characters;  // read from outside, for example by tests
 
 int main(void) {
   const uint32_t uart = UART(PORT);

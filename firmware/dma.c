@@ -18,7 +18,7 @@
 #define CHANNEL_CONTROL REGISTER(DMA + 0x10c)
 #define CHANNEL_CONFIGURATION REGISTER(DMA + 0x110)
 
-// Up to 4095 words in bursts of 4, both addresses count, an interrupt at the end.
+// Up to 4095 words in bursts of 4. Both addresses are incremented, and an interrupt comes at the end.
 #define COPY_WORDS(count) ((count) | 1u << 12 | 1u << 15 | 2u << 18 | 2u << 21 | 3u << 26 | 1u << 31)
 #define ENABLE_WITH_INTERRUPTS (1u | 1u << 14 | 1u << 15)
 

@@ -1,4 +1,4 @@
-// The Ethernet controller sends frames to itself, and an interrupt tells of each that arrives.
+// The Ethernet controller sends frames to itself, and raises an interrupt for each one that arrives.
 
 #include <stdio.h>
 #include <string.h>

@@ -1,4 +1,4 @@
-// Prints on the host's standard output and hands it an exit code.
+// Prints on the host's standard output, and ends with an exit code.
 
 #include <stdio.h>
 

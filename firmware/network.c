@@ -1,5 +1,5 @@
-// Gets an address, pings its gateway, and talks to the server whose address and port somebody types on the
-// first serial port: 192.168.1.20:8000, for example. The host itself answers at its own address.
+// Gets an address, pings its gateway, and talks to a server. Type the server's address and port on the first
+// serial port: 192.168.1.20:8000, for example. Servers on the host are found at the host's own address.
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -12,7 +12,7 @@ enum { ICMP = 1, TCP = 6, UDP = 17 };
 enum { FIN = 1, SYN = 2, RST = 4, PSH = 8, ACK = 16 };
 
 static uint8_t frame[1514], *const payload = frame + 34;
-static uint8_t own_mac[6], next_mac[6];  // frames go to the latter
+static uint8_t own_mac[6], next_mac[6];  // frames go to next_mac
 static uint32_t own_address, network_mask, gateway;
 
 static void put(uint8_t* at, uint32_t value, int size) {
@@ -48,7 +48,7 @@ static void send_packet(uint32_t destination, int protocol, unsigned size) {
   send_frame(0x0800, 20 + size);
 }
 
-/// Whether the frame is a packet of the protocol for us. Without an address, all are.
+/// Whether the frame is a packet of the protocol for us. As long as we have no address, all packets are.
 static int is_packet(int protocol) {
   return get(frame + 12, 2) == 0x0800 && frame[23] == protocol &&
          (!own_address || get(frame + 30, 4) == own_address);
@@ -61,7 +61,7 @@ static unsigned receive_packet(int protocol) {
   return get(frame + 16, 2) - 20;
 }
 
-/// Asks once a second until the answer is here: a network that has just come up loses frames.
+/// Asks once a second until there is an answer: a network that has just come up loses frames.
 static void ask(void (*question)(void), int (*is_answer)(void)) {
   uint64_t next = 0;
   do {
@@ -101,7 +101,7 @@ static uint32_t option(int code) {
 }
 
 static int is_offer(void) {
-  // Other boards ask, too.
+  // Offers to other boards arrive here, too.
   if (!is_packet(UDP) || get(payload + 2, 2) != 68 || memcmp(message + 28, own_mac, 6)) return 0;
   offered_address = get(message + 16, 4);
   address_server = option(54);
@@ -126,7 +126,7 @@ static void ask_for_neighbour(void) {
 
 static int is_neighbour(void) { return get(frame + 12, 2) == 0x0806 && get(frame + 28, 4) == neighbour; }
 
-/// Lets frames go to the address, or to the gateway when that is on another network.
+/// Makes frames go to the address, or to the gateway if the address is on another network.
 static void turn_to(uint32_t address) {
   neighbour = (address ^ own_address) & network_mask ? gateway : address;
   memset(next_mac, 0xff, 6);
@@ -161,10 +161,10 @@ static void send_segment(int flags, const char* text) {
   sequence += size - 20 + (flags & (SYN | FIN) ? 1 : 0);
 }
 
-/// Prints what the server sends, up to its end.
+/// Sends the text to the server, and prints everything that it sends back. Returns 0 if the connection fails.
 static int talk(const char* text) {
   turn_to(server);
-  own_port = (uint16_t)(time_now() | 0x8000);  // the server may still keep that of the last run
+  own_port = (uint16_t)(time_now() | 0x8000);  // the server may still remember that of the last run
   send_segment(SYN, "");
   receive_packet(TCP);
   if (payload[13] & RST) return 0;
@@ -197,7 +197,7 @@ int main(void) {
     uart_put(UART(0), typed);
     if (typed >= '0' && typed <= '9') {
       port = (uint16_t)(10 * port + typed - '0');
-    } else {  // what came before was a part of the address
+    } else {  // the number before this was a part of the address
       server = server << 8 | port;
       port = 0;
     }

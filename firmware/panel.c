@@ -13,7 +13,7 @@ static void draw_colours(void) {
   }
 }
 
-// The display takes what follows as pixels, row by row, until it is deselected.
+// After this, the display takes all data as pixels, row by row, until it is deselected.
 static void begin_picture(void) {
   DISPLAY_LINES = DISPLAY_SELECTED;
   DISPLAY_DATA = 0x70;  // a register's number follows
@@ -24,7 +24,7 @@ static void begin_picture(void) {
   DISPLAY_DATA = 0x72;  // data follows
 }
 
-// How long z * z + c stays near zero, with 12 bits behind the point.
+// How many steps z * z + c stays near zero. The numbers have 12 fractional bits.
 static uint32_t steps_to_escape(int32_t real, int32_t imaginary) {
   int32_t x = 0, y = 0;
   uint32_t steps = 0;

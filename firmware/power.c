@@ -1,6 +1,6 @@
-// A sleep without power. Under this policy the processor is switched off when it sleeps, and the next
-// interrupt starts the program anew, with the processor's timer at 0. Memories keep what they hold, and so
-// does a register that is there for this.
+// Sleeps without power. Under this policy, the processor is switched off while it sleeps, and the next
+// interrupt starts the program again, with the processor's timer at 0. Memories keep their contents, and so
+// does a register that is meant for this.
 
 #include <stdio.h>
 
@@ -19,5 +19,5 @@ int main(void) {
   set_timer(time_now() + CORE_CLOCK / 1000);
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   wait_for_interrupt();
-  return 1;  // which is never reached
+  return 1;  // never reached
 }

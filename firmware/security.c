@@ -1,5 +1,5 @@
-// Reaches the first serial port, and then memory, through their non-secure addresses: in vain after a reset,
-// and with success once the protection controllers let non-secure accesses through.
+// Accesses the first serial port, and then memory, at their non-secure addresses. This has no effect after a
+// reset, and works once the protection controllers let non-secure accesses through.
 
 #include <stdio.h>
 

@@ -1,5 +1,5 @@
-// A timer on the system counter interrupts; a watchdog that nobody refreshes warns and then resets the board,
-// after which the program, which sees why it starts, ends.
+// Waits for the interrupt of a timer on the system counter. Then it lets a watchdog run out, which warns and
+// resets the board. The program starts again, sees the reason for the reset, and ends.
 
 #include <stdio.h>
 

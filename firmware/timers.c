@@ -10,7 +10,7 @@ static volatile int wakeUps;
 
 __attribute__((interrupt, aligned(4))) void trap(void) {
   report_exceptions();
-  set_timer(next += period);  // counted from now, each handler's delay would add up
+  set_timer(next += period);  // not counted from now, or the handler's delays would add up
   ++wakeUps;
 }
 

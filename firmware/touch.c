@@ -2,8 +2,8 @@
 
 #include "board.h"
 
-// The touch screen's controller hangs on two wires. A 1 sets its wire in one register, which reads them, too,
-// and clears it in the other.
+// The touch screen's controller is connected by two wires. Writing a 1 for a wire sets it in the first
+// register, and clears it in the second one. Reading the first register shows both wires.
 #define WIRES ((volatile uint32_t*)0x50207000)
 enum { SET, CLEAR };
 enum { CLOCK = 1, DATA = 2 };
@@ -15,7 +15,7 @@ static void start(void) {
   WIRES[CLEAR] = CLOCK;
 }
 
-// Sends a byte and returns the one that comes meanwhile. The ninth clock acknowledges it.
+// Sends a byte and returns the one that arrives at the same time. The ninth clock acknowledges it.
 static int exchange(int byte) {
   int answer = 0;
   for (int bit = 7; bit >= 0; --bit) {
@@ -40,8 +40,9 @@ static int read_touch(int number) {
   return high << 8 | exchange(0xff);
 }
 
-// Sends the display the number of a register after 0x70, or a value for it after 0x72.
-static void tell_display(uint32_t what, uint32_t value) {
+// Sends a byte to the display: the number of a register if `what` is 0x70, or a value for that register if it
+// is 0x72.
+static void send_to_display(uint32_t what, uint32_t value) {
   DISPLAY_LINES = DISPLAY_SELECTED;
   DISPLAY_DATA = what;
   DISPLAY_DATA = 0;
@@ -49,17 +50,18 @@ static void tell_display(uint32_t what, uint32_t value) {
   DISPLAY_LINES = DISPLAY_DESELECTED;
 }
 
-// Registers 2 to 7 are the first column, the last column and the first row, each with its high byte first;
-// pixels go to 0x22 and fill row after row. What would lie beyond the display is cut off.
+// Fills a rectangle with a colour. Registers 2 to 7 take its first column, its last column and its first row,
+// each with the high byte first. Pixels go to register 0x22 and fill row after row. Whatever is beyond the
+// display is cut off.
 static void fill(uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32_t colour) {
   if (width > 320 - x) width = 320 - x;
   if (height > 240 - y) height = 240 - y;
   const uint32_t last = x + width - 1, window[] = {x >> 8, x, last >> 8, last, y >> 8, y};
   for (uint32_t i = 0; i < 6; ++i) {
-    tell_display(0x70, 2 + i);
-    tell_display(0x72, window[i] & 0xff);
+    send_to_display(0x70, 2 + i);
+    send_to_display(0x72, window[i] & 0xff);
   }
-  tell_display(0x70, 0x22);
+  send_to_display(0x70, 0x22);
   DISPLAY_LINES = DISPLAY_SELECTED;
   DISPLAY_DATA = 0x72;
   for (uint32_t i = 0; i < width * height; ++i) {

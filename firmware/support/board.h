@@ -11,7 +11,7 @@
 // UART0 to UART2 and their registers.
 #define UART(n) (0x50200000u + 0x1000u * (n))
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
-#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: the transmit buffer is full; 2: a character is here
+#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: transmit buffer full; 2: character received
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // 1: transmitted; 2: received; write ones to clear
 
@@ -19,7 +19,7 @@
 // it is 1.5 Mbaud, faster than many handlers can read.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
-#define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait for ever
+#define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait forever
 #define UART_TRANSMIT_INTERRUPT 4u
 
 // Input that the program hasn't read yet waits on the host. A handler whose buffer is full should leave it
@@ -121,7 +121,7 @@ static inline void set_timer(uint64_t time) {
 //   0x50100000 + 0x1000 * n   GPIO controllers 0 to 3                 gpio/talax_gpio.cpp
 //   0x50110000 + 0x1000 * n   DMA controllers 0 to 3                  dma/qd903_dmac.cpp
 //   0x50206000                the display's serial port               spi/qs417_ssp.cpp
-//   0x50302000                counters, beside the LEDs and buttons   system_control/fpga_sysctrl.cpp
+//   0x50302000                counters, and the LEDs and buttons      system_control/fpga_sysctrl.cpp
 //   0x58000000 + 0x1000 * n   timers 0 to 3, of the system counter    timers/generic_timer.cpp
 //   0x5802e000                a watchdog that counts at 32 kHz        watchdog/talax_watchdog.cpp
 //   0x5802f000                a timer that counts at 32 kHz           timers/talax_timer.cpp
@@ -170,15 +170,15 @@ __attribute__((always_inline)) static inline void report_exceptions(void) {
   if (!(READ_CSR(mcause) >> 31)) __asm__ volatile("tail report_trap");
 }
 
-// exit() ends the simulation. Systems with a C library of their own make the semihosting call 0x20 with the
+// exit() ends the simulation. Systems with their own C library can make the semihosting call 0x20 with the
 // address of two words: 0x20026 and the exit code.
 
 static inline void reset_board(void) { REGISTER(0x58021108) = 0x200; }
 
 static inline void wait_for_interrupt(void) { __asm__ volatile("wfi" ::: "memory"); }
 
-// Sleeps until a handler has made the condition true. Handlers are held off between the test and the sleep:
-// one that ran there would leave the processor asleep for good.
+// Sleeps until a handler has made the condition true. Interrupts are off between the test and the sleep:
+// after a handler that ran there, the processor would sleep forever.
 #define SLEEP_UNTIL(condition)           \
   do {                                   \
     CLEAR_CSR(mstatus, INTERRUPTS_ON);   \

@@ -1,9 +1,9 @@
-/* The processor's own memories, at their secure addresses, each from where the program begins to its end. */
+/* The processor's own memories, at their secure addresses. The program uses each from this address to its end. */
 __flash = 0x10000000;
 __flash_size = 4M - __flash % 4M;
 __ram = 0x30000000;
 __ram_size = 4M - __ram % 4M;
 __stack_size = 64K;
 INCLUDE picolibcpp.ld
-/* The processor would start a handler at an odd half of a word 2 bytes too early. */
+/* The processor ignores the lowest two bits of the handler's address, so it would enter an unaligned one too early. */
 ASSERT((DEFINED(trap) ? trap : 0) % 4 == 0, "trap() needs the attributes aligned(4) and, unless it is naked, interrupt")

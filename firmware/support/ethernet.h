@@ -1,8 +1,9 @@
-// The board's Ethernet controller, a LAN91C111: enough of a driver to send and receive frames. It is on in
-// runs with -C zep_kalu2_board.smsc_91c111.enabled=1. In others its registers read as zero, and frames seem
-// to come without end. The upper byte of ETHERNET_BANK tells: it is 0x33 when the controller is on.
-// All frames of the network arrive. A real controller drops multicasts that its receive control and its table
-// of groups don't let in.
+// A small driver that sends and receives frames through the board's Ethernet controller, a LAN91C111. Switch
+// the controller on with -C zep_kalu2_board.smsc_91c111.enabled=1. Otherwise, its registers read as zero, and
+// frames seem to arrive without end. Programs can check this: the upper byte of ETHERNET_BANK is 0x33 if the
+// controller is on.
+// All frames of the network arrive. A real controller drops multicast frames unless its receive control or
+// its table of groups admits them.
 #pragma once
 
 #include <stdint.h>
@@ -14,13 +15,13 @@
 #define ETHERNET_HALF(offset) (*(volatile uint16_t*)(ETHERNET + (offset)))
 #define ETHERNET_BYTE(offset) (*(volatile uint8_t*)(ETHERNET + (offset)))
 
-// The registers of bank n, which must have been selected.
+// The registers of the controller's banks. Select the bank first.
 #define ETHERNET_BANK ETHERNET_HALF(14)
 #define ETHERNET_TRANSMIT_CONTROL ETHERNET_HALF(0)  // bank 0
 #define ETHERNET_RECEIVE_CONTROL ETHERNET_HALF(4)   // bank 0
 #define ETHERNET_ADDRESS ETHERNET_BYTE(4)           // bank 1, six bytes
 #define ETHERNET_CONTROL ETHERNET_HALF(12)          // bank 1
-#define ETHERNET_COMMAND ETHERNET_HALF(0)           // bank 2, as all that follow
+#define ETHERNET_COMMAND ETHERNET_HALF(0)           // bank 2, like all that follow
 #define ETHERNET_PACKET ETHERNET_BYTE(2)
 #define ETHERNET_ALLOCATED ETHERNET_BYTE(3)
 #define ETHERNET_RECEIVED ETHERNET_BYTE(5)
@@ -28,21 +29,21 @@
 #define ETHERNET_DATA ETHERNET_HALF(8)
 #define ETHERNET_INTERRUPT_ENABLE ETHERNET_BYTE(13)
 
-#define ETHERNET_LOOP (1u << 13)  // in the transmit control: all frames come back
+#define ETHERNET_LOOP (1u << 13)  // in the transmit control: the controller receives what it sends
 #define ETHERNET_RECEIVE_INTERRUPT 1u
 
 /// Enables both directions and leaves bank 2 selected. `address` gets the controller's own address.
 static inline void ethernet_start(uint8_t address[6], uint16_t transmit_control) {
   ETHERNET_BANK = 1;
   for (int i = 0; i < 6; ++i) address[i] = (&ETHERNET_ADDRESS)[i];
-  ETHERNET_CONTROL = ETHERNET_CONTROL | 1u << 11;  // frames that were sent free their memory
+  ETHERNET_CONTROL = ETHERNET_CONTROL | 1u << 11;  // frees the memory of frames that were sent
   ETHERNET_BANK = 0;
   ETHERNET_TRANSMIT_CONTROL = transmit_control | 1;
   ETHERNET_RECEIVE_CONTROL = 1u << 8;
   ETHERNET_BANK = 2;
 }
 
-/// Sends `length` bytes of a frame; false when the controller has no memory left.
+/// Sends a frame of `length` bytes. Returns 0 if the controller has no memory left.
 static inline int ethernet_send(const uint8_t* frame, unsigned length) {
   ETHERNET_COMMAND = 1u << 5;
   const uint8_t packet = ETHERNET_ALLOCATED;
@@ -57,7 +58,7 @@ static inline int ethernet_send(const uint8_t* frame, unsigned length) {
   return 1;
 }
 
-/// The length of the next received frame, of which `frame` gets up to `size` bytes; 0 when there is none.
+/// Copies up to `size` bytes of the next received frame, and returns the frame's length; 0 if there is none.
 static inline unsigned ethernet_receive(uint8_t* frame, unsigned size) {
   if (ETHERNET_RECEIVED & 0x80) return 0;
   ETHERNET_POINTER = 0xc000;

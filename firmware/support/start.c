@@ -1,4 +1,4 @@
-// What runs before main(), and the trap handler of programs that have none.
+// What runs before main(), and the trap handler for programs without one.
 
 #include <semihost.h>
 #include <stdint.h>
@@ -28,7 +28,7 @@ __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
       "la t0, trap\n"
       "lui a0, %hi(trap)\n"
       "addi a0, a0, %lo(trap)\n"
-      "bne a0, t0, called_null\n"  // this isn't where the program was linked to
+      "bne a0, t0, called_null\n"  // the program doesn't run where it was linked to
       "csrw mtvec, t0\n"
       "tail start\n"
       "called_null: unimp");
@@ -44,8 +44,8 @@ __attribute__((used)) static void start(void) {
   exit(main(1, arguments));
 }
 
-/// Every interrupt and exception comes here. A program that uses interrupts defines its own `trap`, with the
-/// attributes `interrupt` and `aligned(4)`, which begins with report_exceptions().
+/// Every interrupt and exception enters this function. A program that uses interrupts defines its own `trap`
+/// with the attributes `interrupt` and `aligned(4)`, and begins it with report_exceptions().
 __attribute__((weak, alias("report_trap"))) void trap(void);
 
 /// After a stack overflow, there is no stack left, and the variables that printf() needs are overwritten.
@@ -57,7 +57,8 @@ __attribute__((naked, aligned(4))) void report_trap(void) {
       "tail print_trap");
 }
 
-/// The last call tells who gave a library's function a bad pointer, or called a null one.
+/// The last call shows which code has given a bad pointer to a library function, or has called a null
+/// pointer.
 __attribute__((used)) static void print_trap(uintptr_t return_address) {
   char text[80];
   snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx, last call at %#lx\n", READ_CSR(mcause),
@@ -66,15 +67,16 @@ __attribute__((used)) static void print_trap(uintptr_t return_address) {
   _Exit(1);
 }
 
-/// Reads a character of the standard input. The C library's own function takes the end of the input for one.
+/// Reads a character from the standard input. The C library's own function takes the end of the input for a
+/// character.
 int sys_semihost_getc(FILE* file) {
   (void)file;
   const int character = (int)sys_semihost(7, 0);  // "read a character"
   return character < 0 ? _FDEV_EOF : character;
 }
 
-/// The C library's own function multiplies its microseconds in too few bits. The host tells the seconds at
-/// the first call. Programs with a clock of their own replace this.
+/// The C library's own function overflows when it multiplies microseconds. The host provides the seconds at
+/// the first call. Programs with their own clock can define this function themselves.
 __attribute__((weak)) int gettimeofday(struct timeval* now, void* zone) {
   (void)zone;
   static time_t start = -1;
