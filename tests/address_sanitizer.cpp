@@ -1,6 +1,6 @@
-// Keeps the address sanitizer from wrong reports after an exception. It has to know the stack on which an
-// exception is thrown, but SystemC doesn't tell it when a process ends and the main stack goes on. Every
-// program that simulates gets this file in a build with that sanitizer.
+// Prevents false reports of the address sanitizer after an exception. The sanitizer has to know the stack on
+// which an exception is thrown, but SystemC doesn't tell it when a process ends and the main stack continues.
+// In a build with that sanitizer, every program that simulates is linked with this file.
 #include <dlfcn.h>
 #include <pthread.h>
 #include <sanitizer/common_interface_defs.h>

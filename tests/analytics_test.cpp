@@ -1,4 +1,4 @@
-// What is reported of a run when a library for that is installed.
+// Usage reports of a run, when a library for them is installed.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -11,7 +11,7 @@ namespace {
 
 constexpr const char* kPlatform = "ZEP_KALU2_Ombra_DRX_710";
 
-/// All that the client and the library say.
+/// Everything that the client and the library print.
 std::string reportsOf(std::vector<std::string> arguments) {
   setenv("LD_LIBRARY_PATH", "tests/analytics", 1);
   setenv("ZURN_LUMETRA_ANALYTICS_LOG_ENABLE", "1", 1);
@@ -38,7 +38,7 @@ TEST(Analytics, ReportWhatARunUses) {
   EXPECT_EQ(count("SimulationInfo.ZurnIP=HostBridge\n"), 1);
   EXPECT_EQ(count("SimulationInfo.ZurnIP=SMSC_91C111\n"), 1);
   EXPECT_EQ(count("SimulationInfo.ZurnIP=PPUv1\n"), 5);
-  EXPECT_EQ(count("SimulationInfo.SessionLength=[0-9.e+]+\nEnd\n$"), 1) << "is the last";
+  EXPECT_EQ(count("SimulationInfo.SessionLength=[0-9.e+]+\nEnd\n$"), 1) << "it is the last report";
 }
 
 TEST(Analytics, FailWithoutHarmToTheRun) {

@@ -1,4 +1,5 @@
-// The whole board without its processor: a test masters the processor's buses and watches its lines.
+// The whole board without its processor: a test uses the processor's buses in its place, and watches its
+// lines.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -83,7 +84,7 @@ TEST(BoardParameters, ChangeNothingWhenTheirListedValuesAreGiven) {
   std::map<std::string, std::string> boards[2];
   for (const bool isGiven : {false, true}) {
     kt::Params given = isGiven ? listed : kt::Params();
-    given["zep_kalu2_board.smsc_91c111.enabled"] = "1";  // or it shows nothing
+    given["zep_kalu2_board.smsc_91c111.enabled"] = "1";  // otherwise debuggers see nothing of it
     kt::ManualSimulation simulation;
     const auto platform = Platform::type().instantiate("top", &simulation, given);
     platform->configure(given);
@@ -116,7 +117,7 @@ struct BoardTest : testing::Test {
     startUp = testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr();
   }
 
-  /// A master in the processor's place.
+  /// A bus master in place of the processor.
   struct Master {
     Master(BoardTest& test, const char* busPort)
         : component(tq::BusMaster::type().instantiate("master", &test.simulation)) {
@@ -126,7 +127,7 @@ struct BoardTest : testing::Test {
       generator->setPrivileged(true);
       generator->setMasterId(0);
     }
-    /// The next access has to find its way again.
+    /// Makes the next access look for its way again.
     void forgetRoutes() {
       dynamic_cast<tq::Bus&>(*component->lookupPort("tqbus_m")).busMapChanged(0, ~uint64_t{0});
     }
@@ -151,9 +152,9 @@ TEST_F(BoardTest, StartsWithoutAComplaint) { EXPECT_EQ(startUp, ""); }
 struct Window {
   uint64_t first;
   uint64_t size;
-  const char* port;       // below the board
-  uint64_t offset = 0;    // what the device sees of the first address
-  bool isAliased = true;  // once more 0x10000000 higher
+  const char* port;       // its path below the board
+  uint64_t offset = 0;    // the device's own number for the first address
+  bool isAliased = true;  // also found 0x10000000 higher
 };
 
 /// Reads the first and the last word of a window, and expects both at the port.
@@ -376,7 +377,7 @@ TEST_F(BoardTest, AColdResetStartsTheProcessorWhereItsRegisterSays) {
   EXPECT_EQ(letAWatchdogBite(), (std::vector<std::string>{"10200000", "10000000", "reset"}));
 }
 
-TEST_F(BoardTest, AShortTimerNeedsNoHurry) {
+TEST_F(BoardTest, ATimerMayBeEnabledAfterItsTimeIsOver) {
   Master main(*this, "zep_kalu2_board.tqbus");
   main.generator->write32(0x58000028, 100);  // a microsecond, which passes before the timer is on
   simulation.scheduler.advanceSeconds(10e-6);
@@ -391,7 +392,7 @@ TEST_F(BoardTest, AResetSilencesAllInterruptsButThoseOfRefusedAccesses) {
     uint32_t address, value;
   };
   const std::vector<Write> devices[] = {
-      {{0x50200008, 0x3F}, {0x50200000, 'a'}, {0x50200000, 'b'}},  // UARTs: sent, and sent too much
+      {{0x50200008, 0x3F}, {0x50200000, 'a'}, {0x50200000, 'b'}},  // UARTs: sent, and an overrun
       {{0x50201008, 0x3F}, {0x50201000, 'a'}, {0x50201000, 'b'}},
       {{0x50202008, 0x3F}, {0x50202000, 'a'}, {0x50202000, 'b'}},
       {{0x50100030, 1}, {0x50100020, 1}},  // GPIO: a low level
@@ -445,7 +446,7 @@ TEST_F(BoardTest, AResetSilencesAllInterruptsButThoseOfRefusedAccesses) {
   EXPECT_EQ(active, std::set<std::string>{"irq[9]"});
   EXPECT_TRUE(main.generator->write32(0x50083024, 1));
   EXPECT_EQ(active, std::set<std::string>());
-  // Nor does the line stay on which a watchdog has asked for the reset.
+  // The line on which a watchdog has requested the reset doesn't stay active, either.
   for (const auto& [address, value] : {Write{0x58021104, 2}, Write{0x48040008, 100}, Write{0x48040000, 1}})
     EXPECT_TRUE(main.generator->write32(address, value));
   simulation.scheduler.advanceSeconds(100e-6);
@@ -460,7 +461,7 @@ TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
     for (const auto& [path, interface] : views) {
       auto* view = dynamic_cast<eslapi::KUMO*>(interface);
       if (!view || path.starts_with("top.cpu0")) continue;
-      if (path.ends_with("bus_bridge")) continue;  // counts traffic from the start on
+      if (path.ends_with("bus_bridge")) continue;  // counts all traffic since the start
       std::vector<eslapi::KUMORegDesc_t> descriptions(128);
       uint32_t count = 0, read = 0;
       view->KUMORegGetMap(0, 0, descriptions.size(), &count, descriptions.data());
@@ -504,7 +505,7 @@ TEST_F(BoardTest, AResetForgetsWhateverSoftwareHasWritten) {
 
 struct WindowTest : TestDisplay, BoardTest {
   void update() { port<GUIPollCallback>("zep_kalu2_board.kalu2_visualisation.gui_callback").gui_callback(); }
-  /// What the window is to show.
+  /// The colour that the window shows at a place.
   uint32_t look(int x, int y) {
     update();
     return *visualisation.panel().picture().at(x, y);
@@ -545,7 +546,7 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   sendToDisplay({0x70, 0, 0x07});
   sendToDisplay({0x72, 0, 239});  // the first row
   sendToDisplay({0x70, 0, 0x03});
-  sendToDisplay({0x72, 0, 63});  // and column, the high byte of which follows
+  sendToDisplay({0x72, 0, 63});  // the low byte of the column; the high one follows
   sendToDisplay({0x70, 0, 0x02});
   sendToDisplay({0x72, 0, 1});
   sendToDisplay({0x70, 0, 0x22});
@@ -555,7 +556,7 @@ TEST_F(WindowTest, ShowsWhatTheTargetWrites) {
   std::string messages;
   platform->control().message.addBinding(
       [&messages](const std::string& text, int) { messages += text + "\n"; });
-  const std::vector<uint32_t> column(60, 0x72);  // whose last pixels lie below the display
+  const std::vector<uint32_t> column(60, 0x72);  // its last pixels are below the display
   sendToDisplay(column);
   sendToDisplay(column);
   const std::string once =

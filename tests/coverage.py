@@ -1,5 +1,5 @@
-"""Runs a program to its end, or that of a --timelimit, and tells which lines of a source file never ran.
-Those that the compiler has optimized away aren't among them: make OPTIMIZE=-O0 keeps them. Start the simulation first:
+"""Runs a program until it ends or a --timelimit is over, and prints which lines of a source file never ran.
+Lines that the compiler has optimized away aren't listed; make OPTIMIZE=-O0 keeps them. Start the simulation first:
 
   ./run --sorel-server -p build/release/firmware/power.elf
   python3 tests/coverage.py 7100 build/release/firmware/power.elf power.c"""
@@ -16,7 +16,7 @@ cpu = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=decodedline", program], text=True)
 # Functions that the linker has left out begin at 0.
 table = re.sub(r"^\S+ +\d+ +0\b.*?(?= - +\w+$)", "", table, flags=re.MULTILINE | re.DOTALL)
-# Lines belong to the file that was named last. After the end of a function that is the unit's own again.
+# Lines belong to the file that was named last. After the end of a function, that is the unit's own file again.
 rows = r"^CU: (.+):$|^(\S.*):$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
 lines = {}  # by the address where they begin
 files, own = set(), ""

@@ -1,4 +1,4 @@
-// A debugger at work on the whole platform, from a thread of its own as those of the debug servers.
+// A debugger on the whole platform. It works on its own thread, like those of the debug servers.
 #include <unistd.h>
 
 #include <algorithm>
@@ -32,7 +32,7 @@ namespace {
 
 using namespace eslapi;
 
-/// Hears of stops on the simulation thread and lets the debugger's thread wait for them.
+/// Is notified of stops on the simulation thread, and lets the debugger's thread wait for them.
 class Debugger final : public KUMOCallbackObj {
  public:
   /// The id of the breakpoint that was hit since the last stop, or 0.
@@ -65,7 +65,7 @@ class Debugger final : public KUMOCallbackObj {
   std::string output;
   std::string file;
   std::function<void()> whenPrinted;
-  std::function<void()> meanwhile;  // happens in place of the first answer
+  std::function<void()> meanwhile;  // called instead of the first answer
 
  private:
   std::mutex mutex;
@@ -93,7 +93,7 @@ struct DebuggingTest : scx::Simulation {
   }
   static scx::SimulationEngine& engine() { return scx::getSimulationEngine(); }
 
-  /// Stops the simulation when the program is loaded, and then lets the session run on a thread of its own.
+  /// Stops the simulation when the program is loaded, and then runs the session on its own thread.
   void debug(const std::string& program, std::function<void()> session) {
     engine().loadApplicationAll(program);
     std::thread thread;
@@ -156,7 +156,7 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(debugger.waitForStop(), 0u);
     EXPECT_EQ(cpu->KUMOGetPC(), start + 8);
 
-    // A program for the whole platform is for its processor.
+    // A program that is loaded into the whole platform goes to its processor.
     KUMO& platform = *engine().targets().find("top")->debugView;
     EXPECT_EQ(platform.KUMOExecLoadApplication("firmware/demo.elf", true, false, nullptr), KUMO_STATUS_OK);
     EXPECT_EQ(cpu->KUMOGetPC(), start);
@@ -164,17 +164,16 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(runToStop(), first) << "the new program hasn't run yet";
     cpu->KUMOBptClear(first);
 
-    // Of a range that ends beyond the memory, what there is arrives; bytes of the timer are those of its
-    // words.
+    // A range that ends beyond the memory is read up to there. The timer's words can also be read in bytes.
     std::array<uint8_t, 32> bytes{};
     uint32_t read = 0;
     cpu->KUMOMemRead({.location = {0, 0x303ffff0}}, 32, 1, bytes.data(), &read, false);
     EXPECT_EQ(read, 16u);
     cpu->KUMOMemRead({.location = {0, 0x02004002}}, 6, 1, bytes.data(), &read, false);
     EXPECT_EQ(read, 6u);
-    EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 0xff), 6) << "it is off";
+    EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 0xff), 6) << "the timer is off";
 
-    // The program writes its first character to the serial port, and reads nothing there.
+    // The program writes its first character to the serial port, and doesn't read from there.
     const uint32_t written =
         setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_WRITE}, 0x50200000);
     setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_READ}, 0x50200000);
@@ -184,7 +183,7 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(memory(0x50200000), 'e');
     EXPECT_EQ(cpu->KUMOBptClear(written), KUMO_STATUS_OK);
 
-    // The loop comes back to where it is now.
+    // The loop returns to the present instruction.
     const uint64_t here = cpu->KUMOGetPC();
     const uint32_t inLoop = setBreakpoint({}, here);
     for (const char next : {'l', 'l', 'o'}) {
@@ -203,7 +202,7 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
   });
 }
 
-TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
+TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
   debug("firmware/demo.elf", [&] {
     const uint64_t start = cpu->KUMOGetPC(), bed = 0x30001000;
     uint32_t sleep = 0x10500073, done = 0;
@@ -218,7 +217,7 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
     cpu->KUMOGetCycleCount(cycles, false);
     EXPECT_EQ(timer, static_cast<uint32_t>(cycles));
 
-    // A step that it sleeps through and the user gives up ends nothing later.
+    // If the user gives up a step because the core sleeps, that step must not end a later run.
     EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
     cpu->KUMOExecStop();
     debugger.waitForStop();
@@ -230,7 +229,7 @@ TEST_F(DebuggingTest, FindsASleeperInThePresentAndWakesIt) {
 
 TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
   debug("processor/programs/O2/lockup.elf", [&] {
-    // A client saves it, and the engine finds it.
+    // A client saves the checkpoint, and the engine's interface finds it.
     const kt::TestFolder folder;
     const cp::Files files(folder.path.string(), engine().targets().find("cpu0")->info.instanceName);
     auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
@@ -242,7 +241,7 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     cpu->KUMOExecSingleStep(10000, true, false);
     debugger.waitForStop();
     EXPECT_EQ(cpu->KUMOGetPC(), 0x70000000u);
-    // The serial port of the display interrupts since then, and goes on to do so.
+    // From now on, the serial port of the display interrupts, even after the checkpoint is restored.
     uint32_t transmit = 8, done = 0;
     cpu->KUMOMemWrite({.location = {0, 0x50206014}}, 1, 4, reinterpret_cast<uint8_t*>(&transmit), &done,
                       false);
@@ -293,7 +292,7 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrStepped
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     const uint32_t breakpoint = setBreakpoint({}, end);
-    debugger.whenPrinted = [&] {  // the program is at its end before the task runs, but simulated time isn't
+    debugger.whenPrinted = [&] {  // the program ends before the task runs, but simulated time isn't there yet
       kt::TaskQueue::instance().post([&] { setProgramCounter(*cpu, start); });
     };
     EXPECT_EQ(runToStop(), breakpoint);
@@ -334,7 +333,7 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
   });
 }
 
-TEST_F(DebuggingTest, LetsAScriptTypeThatComesWhileTheProgramWaitsForTheUser) {
+TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
   int keyboard[2];
   ASSERT_EQ(pipe(keyboard), 0);
   const kt::FileDescriptor former(dup(STDIN_FILENO));

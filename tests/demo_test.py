@@ -1,5 +1,5 @@
-"""Tests of a program on the board, here of firmware/demo.c, to copy with sorel_client.py. pytest runs them, too.
-Copies find the simulator with BUILD=FOLDER/build/release in the environment."""
+"""Tests a program on the board, here firmware/demo.c. To test yours, copy this file together with sorel_client.py.
+Copies need BUILD=FOLDER/build/release in the environment to find the simulator. pytest can run them, too."""
 import atexit
 import functools
 import os
@@ -18,7 +18,7 @@ for display in "DISPLAY", "WAYLAND_DISPLAY":  # on a desktop, the boards' window
 
 
 class Board:
-    """A board that runs a program. It finds ports of its own, so many can run at a time."""
+    """A board that runs a program. Each board finds free ports, so many can run at a time."""
 
     def __init__(self, program, *options):
         self.program = program
@@ -26,9 +26,9 @@ class Board:
             [BUILD + "/bin/kalu2", program, "--sorel-server", "--print-port-number", "--timelimit", "60",
              "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
             stdout=subprocess.PIPE, text=True, errors="replace",
-            start_new_session=True)  # Ctrl-C, or a notebook's stop button, is for the script alone
+            start_new_session=True)  # Ctrl-C and a notebook's stop button reach only the script
         atexit.register(self.process.terminate)
-        self.printed, ports = [], {}  # the lines on standard output, with those of the program's printf()
+        self.printed, ports = [], {}  # lines of standard output, with those of the program's printf()
         while len(ports) < 4:  # three serial ports, and the server for scripts
             line = self.process.stdout.readline()
             self.printed.append(line)
@@ -43,12 +43,12 @@ class Board:
         self.sorel = Sorel(ports["Sorel"])
 
     def read(self):
-        with self.process:  # up to its end
+        with self.process:  # waits for its end
             self.printed.extend(self.process.stdout)
 
     def run(self, cycles=None):
-        """Lets the program run for so many cycles of 40 ns, or on and on."""
-        while self.sorel.call(0, "simulationTime_get")["running"]:  # on and on until now
+        """Runs the program for a number of cycles of 40 ns, or without a limit."""
+        while self.sorel.call(0, "simulationTime_get")["running"]:  # without a limit until now
             self.sorel.call(0, "simulationTime_stop")
         if cycles == 0:
             return

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Runs the program with a debug server and, when that has said its port, a client.
+/// Runs the program with a debug server, and starts a client when the server has printed its port.
 scx::ProgramResult runWithClient(const std::string& client, std::vector<std::string> arguments,
                                  std::string& said, const std::string& clientArguments = "") {
   const std::string announcement = "server started listening to port ";
@@ -25,7 +25,7 @@ scx::ProgramResult runWithClient(const std::string& client, std::vector<std::str
     for (int character; (character = std::fgetc(process)) != EOF;) said += static_cast<char>(character);
     if (pclose(process) == 0) return;
     ADD_FAILURE() << said;
-    kill(program, SIGTERM);  // nobody else ends it now
+    kill(program, SIGTERM);  // the client can't end it now
   });
 }
 
@@ -63,7 +63,7 @@ TEST(ExampleClients, TellWhichLinesNeverRan) {
   const auto program = runWithClient("coverage.py", {"--sorel-server", "firmware/power.elf"}, said,
                                      "firmware/power.elf firmware/power.c");
   EXPECT_EQ(program.status, 0) << program.errors;
-  EXPECT_EQ(said, "firmware/power.c: lines [22] never ran\n") << "it says so itself";
+  EXPECT_EQ(said, "firmware/power.c: lines [22] never ran\n") << "as its source says";
 }
 
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }

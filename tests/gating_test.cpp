@@ -1,4 +1,4 @@
-// Traffic that a memory protection controller holds: it needs threads of simulated time.
+// Accesses that a memory protection controller holds back. They need threads of simulated time.
 #include "bus/masters/transaction_generator.h"
 #include "peripherals/memory/ram_device.h"
 #include "peripherals/protection/memory_protection_controller.h"
@@ -17,7 +17,7 @@ struct GatingTest : scx::Simulation, kt::SimulationContext {
   kt::SimpleComponentRegistry components{&interfaces};
 };
 
-/// A master whose work runs on a thread of its own.
+/// A bus master whose work runs on its own thread.
 struct Master : kt::v1_scheduler::SchedulerRunnable {
   Master(GatingTest& test, kt::Port& port, std::function<void(tq::TransactionGenerator&)> work)
       : master(tq::BusMaster::type().instantiate("master", &test)),

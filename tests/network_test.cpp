@@ -1,4 +1,4 @@
-// A target program on the whole platform reaches a server of this host.
+// A target program on the whole platform reaches a server on this host.
 #include <gtest/gtest.h>
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// Options of the command line that act on the processor without a debugger.
+// Command-line options that act on the processor without a debugger.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -98,7 +98,7 @@ TEST_F(Options, AProgramThatWaitsForADebuggerTakesNoStepWhenItIsStopped) {
   EXPECT_FALSE(has(result, "Hello")) << result.output;
 }
 
-TEST_F(Options, WhatFailsFailsTheProgram) {
+TEST_F(Options, AFailedOptionFailsTheProgram) {
   const std::string empty = folder.path.string();
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{"--list-instances", "-o", "/dev/full"}, "Failed to write output stream /dev/full"},
@@ -117,7 +117,7 @@ TEST_F(Options, WhatFailsFailsTheProgram) {
   }
 }
 
-TEST_F(Options, WhoStopsARunHearsWhetherItsResultsWereKept) {
+TEST_F(Options, AStoppedRunSaysWhetherItsResultsWereKept) {
   const std::pair<std::vector<std::string>, int> cases[] = {
       {{"--dump", "/nowhere/dump@0x0,1"}, 1},  // fails at the end
       {{"--break", "cpu7=0x0"}, 0},            // at the start
@@ -134,12 +134,12 @@ TEST_F(Options, WhoStopsARunHearsWhetherItsResultsWereKept) {
   }
 }
 
-TEST_F(Options, WhoeverReadsTheOutputTheResultsAreKept) {
+TEST_F(Options, ResultsAreKeptWhoeverReadsTheOutput) {
   const std::string key = folder / "key", idle = folder / "idle";
   const std::string checkpoint = folder / "checkpoint", dump = folder / "dump";
   std::ofstream(key) << "go";
   ASSERT_EQ(mkfifo(idle.c_str(), 0600), 0);
-  const int reader = open(idle.c_str(), O_RDWR | O_CLOEXEC);  // who reads nothing
+  const int reader = open(idle.c_str(), O_RDWR | O_CLOEXEC);  // never reads
   const std::string flood =
       "bin/kalu2 firmware/flood.elf -C zep_kalu2_board.telnetterminal0.start_telnet=0"
       " -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0"
@@ -166,7 +166,7 @@ TEST_F(Options, AFullDiskFailsTheProgram) {
   EXPECT_NE(all.find("Cannot open file '/nowhere/dump'"), std::string::npos) << all;
 }
 
-TEST_F(Options, WhoeverReadsTheBeginningOfAListingSeesNoError) {
+TEST_F(Options, AListingCanBeReadInPartWithoutAnError) {
   const std::string errors = folder / "errors";
   EXPECT_EQ(std::system(("(./bin/kalu2 --list-regs | head -n 1 >/dev/null) 2>" + errors).c_str()), 0);
   EXPECT_EQ(fs::file_size(errors), 0u);
@@ -184,7 +184,7 @@ TEST_F(Options, TheParameterListingIsAConfigurationFile) {
   const auto listing = run({"--list-params"});
   const std::string file = folder / "settings";
   std::ofstream(file) << listing.output;
-  EXPECT_TRUE(has(listing, "\nzep_kalu2_board.smsc_91c111.cache_size=8192 ")) << "what is in force";
+  EXPECT_TRUE(has(listing, "\nzep_kalu2_board.smsc_91c111.cache_size=8192 ")) << "the value in use";
   EXPECT_EQ(run({"-f", file, "--list-params"}).output, listing.output);
 }
 
@@ -198,7 +198,7 @@ TEST_F(Options, AParameterCanBeMeantForEveryPlatform) {
   }
 }
 
-TEST_F(Options, DataArriveUpToWhereTheMemoryEnds) {
+TEST_F(Options, DataAreLoadedUpToTheEndOfTheMemory) {
   const std::string in = folder / "in", out = folder / "out";
   std::ofstream(in) << std::string(4096, 'd');
   const auto result = run(
@@ -207,7 +207,7 @@ TEST_F(Options, DataArriveUpToWhereTheMemoryEnds) {
   EXPECT_EQ(kt::contentsOf(out), std::string(1024, 'd'));
 }
 
-TEST_F(Options, WhatCantBeDoneIsSaidAndTheRunGoesOn) {
+TEST_F(Options, AWrongArgumentIsReportedAndTheRunContinues) {
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{"--break", "cpu7=0x0"}, "\"cpu7\" not found, did you mean ZEP_KALU2_Ombra_DRX_710.cpu0?"},
       {{"--start", "cpu7=0x0"}, "target instance \"cpu7\" not found"},
@@ -246,7 +246,7 @@ TEST_F(Options, ADisplayThatNeverAnswersHoldsNobodyUp) {
 }
 
 TEST_F(Options, NothingIsLoadedFromTheWorkingDirectory) {
-  std::ofstream(folder / "kalu2");  // what the program was called by
+  std::ofstream(folder / "kalu2");  // a file with the name of the program
   fs::create_symlink(fs::absolute("bin/libkalu2base.so"), folder / "zurnrqmodel.so");
   const std::string there = "PATH=$PWD/bin:$PATH && cd " + folder.path.string();
   EXPECT_EQ(std::system((there + " && kalu2 --list-instances >/dev/null").c_str()), 0);

@@ -1,4 +1,4 @@
-// What plug-ins say about the processor's timing, and what they fetch into its caches, as users see it.
+// Plug-ins that set the processor's timing, or prefetch into its caches, as users see them.
 #include <gtest/gtest.h>
 
 #include <cstdlib>

@@ -10,7 +10,7 @@ namespace {
 const std::string kFolder = kt::programPath().parent_path().string() + "/";
 const std::string kExample = kFolder + "exit_report.so", kFaulty = kFolder + "faulty.so";
 
-const std::string kIdle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // there is no program
+const std::string kIdle = "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1";  // since there is no program
 
 scx::ProgramResult run(std::vector<std::string> arguments) {
   arguments.insert(arguments.end(), {"-q", "-C", "zep_kalu2_board.telnetterminal0.start_telnet=0"});
@@ -134,7 +134,7 @@ TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
       << refusal.errors;
 }
 
-/// The program says which plug-in failed and why, and its exit code says so, too.
+/// The simulator reports which plug-in has failed and why, and exits with 1.
 TEST(Plugins, FailByThemselves) {
   const std::string library = kFolder + "zurnrqmodel.so", text = "firmware/hello.elf";
   struct Case {

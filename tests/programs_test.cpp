@@ -32,7 +32,7 @@ Outcome run(const std::string& arguments) {
   return run;
 }
 
-/// A path as the shell takes it, whatever stands in it.
+/// Quotes a path for the shell, whatever characters it has.
 std::string quote(const std::string& path) { return "'" + path + "'"; }
 
 struct Program {
@@ -84,7 +84,7 @@ TEST_P(ProgramTest, PrintsAndEndsAsItsSourceSays) {
 TEST(Programs, StayAsTheyAreWhenTheNextOneDoesNotFit) {
   const kt::TestFolder folder;
   const std::string file = quote(folder / "large.elf");
-  // The initial values of its variables now pass the end of code memory.
+  // The initial values of its variables now extend beyond the end of code memory.
   const std::string command =
       "riscv64-unknown-elf-objcopy --change-section-lma .data=0x103ffff0 firmware/timers.elf " + file;
   ASSERT_EQ(std::system(command.c_str()), 0);
@@ -103,7 +103,7 @@ TEST(Programs, TakeTheSameSimulatedTimeInEveryRun) {
   EXPECT_EQ(instructions(), instructions());
 }
 
-TEST(Programs, MeetEverythingAtTheSameTimesHoweverTheirRunIsCut) {
+TEST(Programs, SeeEverythingAtTheSameTimesWhateverTheQuantum) {
   const auto moments = [](const std::string& quantum) {
     const Outcome result = run("tests/programs/moments.elf -M 1 -Q " + quantum);
     EXPECT_EQ(result.exitCode, 0);
@@ -131,7 +131,7 @@ TEST(Programs, UseFastMemory) {
   EXPECT_EQ(failed.exitCode, 1);
 }
 
-TEST(Programs, GoOnFromACheckpoint) {
+TEST(Programs, ContinueFromACheckpoint) {
   const kt::TestFolder folder;
   const Outcome first = run("firmware/timers.elf --stat --simlimit 0.0035 -s " + quote(folder.path));
   EXPECT_EQ(first.output.find("wake-ups"), std::string::npos) << first.output;
@@ -139,7 +139,7 @@ TEST(Programs, GoOnFromACheckpoint) {
   EXPECT_NE(second.output.find("10 wake-ups in 1000"), std::string::npos) << second.output;
   EXPECT_EQ(second.exitCode, 0);
 
-  // It was saved in its sleep. Both parts together are what it is in one.
+  // It was saved while it slept. Both parts together take as long as a whole run.
   const Outcome whole = run("firmware/timers.elf --stat");
   for (const char* label : {"Simulated time  ", "MIPS ("}) {
     const auto number = [label](const std::string& output) {
@@ -153,7 +153,7 @@ TEST(Programs, ReadAndWriteTheProgramsOwnConsole) {
   const Outcome echo = run("processor/programs/O2/console.elf <<'END' 2>&1\none\n\n\xff END\nEND\nexit $? #");
   EXPECT_NE(echo.output.find(std::string("> one\n\n\xff END\na\0b", 16)), std::string::npos) << echo.output;
   EXPECT_EQ(echo.exitCode, 0);
-  // A closed input is at its end, and not what the simulator opens next.
+  // A closed input is at its end. The program must not read what the simulator opens next.
   const Outcome closed = run("processor/programs/O2/console.elf -T 10 <&-");
   EXPECT_TRUE(closed.output.ends_with(std::string("> a\0b", 5))) << closed.output;
   EXPECT_EQ(closed.exitCode, 0);
@@ -170,14 +170,14 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
           " 2>&1 & until grep -q '^> ' " + output + "; do sleep 0.1; done; kill $!; wait $!; code=$?; cat " +
           output + "; exit $code #");
   close(silence);
-  EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't met an end of its input
+  EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't seen the end of its input
   EXPECT_EQ(stopped.exitCode, 2);
   const Outcome resumed = run("-r " + quote(folder.path) + " <<'END' 2>&1\none\nEND\nexit $? #");
   EXPECT_TRUE(resumed.output.ends_with(std::string("one\na\0b", 7))) << resumed.output;
   EXPECT_EQ(resumed.exitCode, 0);
 }
 
-/// Copies what builds hello.c, as users do.
+/// Copies what is needed to build hello.c, as users do.
 std::string copyFirmwareTo(const kt::TestFolder& folder) {
   const std::string copy = quote(folder.path);
   const std::string command =
@@ -186,8 +186,8 @@ std::string copyFirmwareTo(const kt::TestFolder& folder) {
   return copy;
 }
 
-/// Its stack began beyond the end of the memory.
-TEST(Programs, RunFurtherUpBesideOthers) {
+/// The stack used to start beyond the end of the memory.
+TEST(Programs, RunAtHigherAddressesNextToOthers) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder);
   const std::string move = R"(sed -i 's/ 0x\([13]\)0000000;/ 0x\10100000;/' )" + copy + "/support/board.ld";
@@ -196,7 +196,7 @@ TEST(Programs, RunFurtherUpBesideOthers) {
   EXPECT_TRUE(result.output.ends_with("Hello, world\n")) << result.output;
 }
 
-/// make took an earlier program for the new one, and one of two for both.
+/// make used to take an earlier program for the new one, and to build only one of two files.
 TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder), log = quote(folder / "log");
@@ -212,8 +212,8 @@ TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   EXPECT_NE(twice.find("hello.c or hello.cpp"), std::string::npos) << twice;
 }
 
-/// make had nothing to do, and the earlier program ran on.
-TEST(Programs, AreBuiltAnewWhenTheirFileIsRenamed) {
+/// make used to keep the earlier program.
+TEST(Programs, AreRebuiltWhenTheirFileIsRenamed) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder), make = "make -s -C " + copy;
   ASSERT_EQ(std::system((make + " && mv " + copy + "/hello.c " + copy + "/hello.cc").c_str()), 0);

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Runs a program with a client on its first serial port. Answers what the client has seen in the end.
+/// Runs a program with a client on its first serial port. Returns everything that the client has seen.
 template <class Talk>
 std::string talkTo(const char* program, Talk talk) {
   std::thread client;

@@ -1,4 +1,4 @@
-"""Looks into a simulation and steers it. Start one first, and give this the port that it prints:
+"""Looks into a simulation and controls it. Start the simulation first, then this script with the port that it prints:
 ./run --sorel-server -p build/release/firmware/demo.elf"""
 import json
 import socket
@@ -6,7 +6,7 @@ import sys
 
 
 class Sorel:
-    """Calls the functions of everything that the simulation consists of. Each thread needs a client of its own."""
+    """A client that can call the functions of all parts of the simulation. Each thread needs its own client."""
 
     def __init__(self, port):
         with socket.create_connection(("127.0.0.1", port)) as connection:
@@ -16,7 +16,7 @@ class Sorel:
         while self.stream.readline().strip():
             pass
         self.own_id, self.calls, self.answers, self.events = 0, 0, {}, []
-        # By name: what others can call here, while call() or event() waits.
+        # Functions of this client, by name. Others can call them while call() or event() waits.
         self.functions = {"instance_getFunctionInfo": lambda **_: dict.fromkeys(self.functions, {})}
         me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
         self.own_id = me["instId"]
@@ -29,7 +29,7 @@ class Sorel:
 
     def receive(self):
         """Takes the next message: a request to serve, or the answer to a call."""
-        while not (line := self.stream.readline()).startswith(b"SorelJson:"):  # the rest of one that Ctrl-C cut
+        while not (line := self.stream.readline()).startswith(b"SorelJson:"):  # after Ctrl-C: the rest of a message
             if not line:
                 raise ConnectionError("The simulation has ended.")
         message = json.loads(line.split(b":", 2)[2])
@@ -50,14 +50,14 @@ class Sorel:
                 answer = {"error": {"code": 0xE110, "message": f"This client has no function {name}."}}
         except Exception as error:
             answer = {"error": {"code": 0xEF00, "message": repr(error)}}
-            if name.startswith("ec_"):  # who sends events doesn't mind, but tests check what they hear
+            if name.startswith("ec_"):  # the sender ignores this, but a test's own checks must fail
                 raise
         finally:
             if "id" in request:
                 self.send(id=request["id"], **answer)
 
     def call(self, instance, function, **arguments):
-        """The function's result. Events that come first are kept."""
+        """Calls a function and returns its result. Events that come first are kept."""
         self.calls += 1
         own_call = self.own_id << 32 | self.calls
         target = self.ids[instance] if isinstance(instance, str) else instance
@@ -66,13 +66,13 @@ class Sorel:
             self.receive()
         answer = self.answers.pop(own_call)
         result = answer.get("result")
-        # Of several addresses or registers, some can fail: a list of them, each with a code, is beside the data.
+        # If some of several addresses or registers have failed, their errors are listed next to the data.
         if error := answer.get("error") or isinstance(result, dict) and result.get("error"):
             raise RuntimeError(f"{function}: {error}")
         return result
 
     def event(self):
-        """The next event, when it comes."""
+        """Waits for the next event, and returns it."""
         while not self.events:
             self.receive()
         return self.events.pop(0)
@@ -86,7 +86,7 @@ if __name__ == "__main__":
     print(len(sorel.ids), "instances")
 
     registers = {r["name"]: r["rscId"] for r in sorel.call(uart, "resource_getList")}
-    # "data" holds only the numbers: texts, such as the processor's first register, come in "strings".
+    # "data" holds only numbers. Texts, such as the processor's first register, are in "strings".
     values = sorel.call(uart, "resource_read", rscIds=[*registers.values()][:5])["data"]
     for name, value in zip(registers, values):
         print(f"{name} = {value:#x}")

@@ -1,5 +1,5 @@
-"""Loads tests/programs/questions.c into a processor without a program, steers it, and answers its questions. ./test has
-built it; start the simulation first:
+"""Loads tests/programs/questions.c into a processor without a program, controls it, and answers its questions. The
+program is built by ./test. Start the simulation first:
 
   ./run --sorel-server -p -C zep_kalu2_board.kalu2_visualisation.rate_limit-enable=0
   python3 tests/sorel_services.py 7100 build/release/tests/programs/questions.elf"""
@@ -38,14 +38,14 @@ def counts():
 
 
 def let_time_pass():
-    """How many instructions ran while simulated time went on."""
+    """Waits until simulated time has passed, and returns how many instructions ran."""
     instructions, ticks = counts()
     while (now := counts())[1] == ticks:
         pass
     return now[0] - instructions
 
 
-# The program comes in pieces from here, and plain data beside it.
+# The program is loaded in pieces from here, and then some plain data.
 def read_piece(tag, position, size, end=False):
     piece = program[position:position + size]
     return {"data": words(piece), "size": len(piece)}
@@ -58,7 +58,8 @@ assert call("memory_read", spaceId=1, address=0x38000000, byteWidth=1, count=7)[
 assert "is not an ELF file" in refused("image_loadFile", path=__file__)
 assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions", ""]
 
-# Who is told of a change can look at it at once, while the call that made it waits. What fails there fails the call.
+# A listener can look at a change at once, while the call that has made the change waits. If the listener fails, so does
+# the call.
 place, seen = {"spaceId": 0, "address": 0x38000000, "byteWidth": 1, "count": 1}, []
 
 
@@ -74,7 +75,7 @@ call("memory_write", data=[5], **place)
 assert seen == [5] and refused("memory_write", data=[6], **place) == "not what was expected"
 sorel.functions["ec_SOREL_STATE_CHANGED"] = lambda **_: None
 
-# Three steps, and what comes next.
+# Runs three steps, and looks where the program is.
 listen(1, "SOREL_SIMULATION_TIME_EVENT")
 start = call("disassembler_getDisassembly", spaceId=0, address=0x10000000, count=3, mode="Current")
 assert refused("disassembler_getDisassembly", spaceId=0, address=0x10000001, count=1, mode="Current")
@@ -85,7 +86,7 @@ while sorel.event()["fields"]["RUNNING"]:
 pc = call("resource_getResourceInfo", group="General", name="pc")["rscId"]
 assert call("resource_read", rscIds=[pc])["data"] == [start[-1]["addr"]]
 
-# The next change of a register, with its new value, and what the instruction before it has changed.
+# Runs to the next change of a register, and finds its new value and what the instruction before has changed.
 changed = []
 sorel.functions["ec_REGISTER_UPDATE"] = lambda fields, **_: changed.append(fields["REGISTER"])
 changes = listen(cpu, "REGISTER_UPDATE")
@@ -102,12 +103,12 @@ assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[t0])["data"]
 call("breakpoint_delete", bptId=breakpoint_id)
 assert changed == [call("resource_getResourceInfo", group="General", name="sp")["rscId"]]
 
-# The core stands still on request, while time goes on.
+# The core can be held while time continues.
 sorel.call(0, "simulationTime_run")
 assert "E_" not in str(call("perInstanceExecution_setState", enable=False))
 assert let_time_pass() == 0
 assert sorel.call(0, "perInstanceExecution_getStateAll") == {"enabledSet": [], "disabledSet": [sorel.ids[cpu]]}
-call("step_setup", steps=1000, unit="cycle")  # they pass all the same
+call("step_setup", steps=1000, unit="cycle")  # these cycles pass nevertheless
 while sorel.event()["fields"]["RUNNING"]:
     pass
 sorel.call(0, "simulationTime_run")
@@ -119,10 +120,10 @@ assert let_time_pass() == 0 and call("debuggableState_getAcknowledge")
 call("debuggableState_setRequest", request=False)
 assert refused("image_loadFile", path=sys.argv[2]).find("running") > 0
 
-# What the simulation says of itself at the end has the time.
+# The event at the end of the simulation has the time.
 listen(0, "SOREL_SHUTDOWN_LEAVE")
 
-# An interrupt by hand lets the program ask its questions.
+# An interrupt from here makes the program ask its questions.
 def answer(fields, **_):
     clock = 0x11
     if fields["OPERATION"] == clock:
@@ -149,7 +150,7 @@ listen(cpu, "SOREL_SEMIHOSTING_CALL_EXTENSION", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_OUTPUT", syncEc=True)
 listen(cpu, "SOREL_SEMIHOSTING_INPUT_REQUEST")
 while not call("table_read", tableId=0, index=100)["data"][0]["row"]["ENABLED"]:
-    pass  # the program has yet to come so far
+    pass  # the program isn't there yet
 assert refused("table_write", tableId=0, records=[{"index": 100, "row": {"PRIORITY": 8}}])
 output, paused = b"", False
 interrupt()
@@ -158,7 +159,7 @@ try:
         event = sorel.event()
         fields = event["fields"]
         if "SIZEHINT" in fields and not paused:
-            # A program can be held or paused while it waits, and then asks again.
+            # A program can be held or paused while it waits for input, and then asks again.
             call("debuggableState_setRequest")
             while not call("debuggableState_getAcknowledge"):
                 pass
@@ -172,5 +173,5 @@ try:
             call("semihosting_provideInputData", fDes=0, data=words(b"Ada\n"), size=4)
 except ConnectionError:
     assert output == b"It is 1000000000\nName? Hello Ada\nGood night", output
-    assert fields == {} and 0 < event["time"] - said_good_night < 10**12, "it slept on"
+    assert fields == {} and 0 < event["time"] - said_good_night < 10**12, "it didn't wake up"
 print("All answered")

@@ -9,7 +9,7 @@
 
 #include "programs/workloads.h"
 
-extern "C" int sc_main(int, char**) { return 0; }  // SystemC's library wants one
+extern "C" int sc_main(int, char**) { return 0; }  // SystemC's library needs one
 
 namespace {
 

@@ -1,4 +1,4 @@
-// Linked into every test program: whoever starts it, and wherever, it finds its files and opens no window.
+// Linked into every test program, so that it finds its files wherever it is started, and opens no window.
 #include <cstdlib>
 #include <filesystem>
 
@@ -11,7 +11,7 @@ const bool areReady [[maybe_unused]] = [] {
   unsetenv("DISPLAY");
   unsetenv("WAYLAND_DISPLAY");
   // SDL would start a session bus for the displays of some tests, from a copy of the process that can hang
-  // for ever under the address sanitizer.
+  // forever under the address sanitizer.
   setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   return true;
 }();

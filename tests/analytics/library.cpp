@@ -1,5 +1,5 @@
-// A library for usage reports that writes them down instead of sending them. With FAULTY_ANALYTICS in the
-// environment it fails once the run has begun.
+// A library for usage reports that logs them instead of sending them. With FAULTY_ANALYTICS in the
+// environment, it fails once the run has begun.
 #include <cstdlib>
 #include <ostream>
 #include <stdexcept>

@@ -1,4 +1,4 @@
-// An example to copy: says at the end of a run how the target's program ended.
+// An example to copy: prints the program's exit code at the end of a run.
 //
 //   kalu2 --plugin ./exit_report.so -C "REPORT.exit_report.label=The program returned" program.elf
 #include <iostream>
@@ -25,6 +25,6 @@ struct ExitReport final : kt::GenericPlugin {
 extern "C" eslapi::KUInterface* GetKUInterface() {
   static kt::GenericPluginFactory<ExitReport> factory{
       "REPORT",
-      {{"label", &ExitReport::label, "Exit code", "What stands before the number", kt::Change::AtRunTime}}};
+      {{"label", &ExitReport::label, "Exit code", "The text before the number", kt::Change::AtRunTime}}};
   return &factory;
 }

@@ -1,4 +1,4 @@
-// Fails where the environment variable FAULT says.
+// Fails at the place that the environment variable FAULT names.
 #include <cstdlib>
 
 #include "plugins/plugin.h"
@@ -10,7 +10,7 @@ bool failsAt(const std::string& place) {
   return fault && fault == place;
 }
 
-/// Its functions are code of this library.
+/// An exception whose code is in this library.
 struct Fault final : std::exception {
   explicit Fault(const std::string& place) : text("no luck at " + place) {}
   const char* what() const noexcept override { return text.c_str(); }
@@ -33,7 +33,7 @@ struct Faulty final : kt::GenericPlugin {
     failAt("attachment");
     failAt("end");
   }
-  /// It hears of its end whether it was attached or has taken the last phase itself.
+  /// With "end", it handles the last phase itself, and must still be told of the end.
   bool IsPhaseSupported(QTR::PluginPhase phase) override {
     return phase != QTR::PluginPhase::RegisterInstances || failsAt("end");
   }
@@ -48,7 +48,7 @@ struct Faulty final : kt::GenericPlugin {
   int64_t depth = 0;
 };
 
-/// Speaks a later revision of the interfaces.
+/// Offers only a later revision of the interfaces.
 struct TooNew final : eslapi::KUInterface {
   eslapi::KUInterface* ObtainInterface(const char*, uint32_t, uint32_t*) override { return nullptr; }
 };

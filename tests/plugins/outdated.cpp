@@ -1,4 +1,4 @@
-// As built for an earlier version: it calls a function as that had it.
+// Like a plug-in for an earlier version: it calls a function that has changed since.
 namespace sorel {
 void* findConnection(void* simulation);
 }

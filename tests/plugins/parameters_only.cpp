@@ -1,4 +1,5 @@
-// A plug-in on the bare interfaces: it offers no debug view, only a parameter, and refuses odd values of it.
+// A plug-in that implements the interfaces itself: it has no debug view, only a parameter, and refuses odd
+// values for it.
 #include <iostream>
 
 #include "plugins/plugin_interfaces.h"

@@ -1,4 +1,4 @@
-// An example to copy: a profile. It says where the program has run most of its instructions.
+// An example to copy: a profiler. It prints where the program has run most of its instructions.
 //
 //   kalu2 --plugin ./profile.so program.elf
 //   riscv64-unknown-elf-addr2line -apifCe program.elf ADDRESS...
@@ -12,7 +12,7 @@
 namespace {
 
 struct Profile final : kt::FactoryPlugin<kt::InstPrefetchPluginInterface> {
-  /// In the place of the prefetcher.
+  /// Takes the place of a prefetcher, because it is told of all instructions.
   struct Listener final : kt::InstPrefetchPluginInterface, kt::InstPrefetchHandlerInterface {
     explicit Listener(Profile& profile) : profile(profile) {}
     kt::InstPrefetchHandlerInterface* createHandler(kt::InstPrefetchFetchInterface&, uint32_t, uint32_t,

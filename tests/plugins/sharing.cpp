@@ -1,4 +1,5 @@
-// Two of these share a number by name: each adds one to it, and the last one's end disposes of it.
+// Two of these plug-ins share a number by its name. Each adds 1 to it, and the last one to end disposes of
+// it.
 #include <iostream>
 
 #include "framework/singleton_registry.h"

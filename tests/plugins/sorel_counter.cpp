@@ -1,5 +1,5 @@
-// An example to copy: offers a function, a register and an event to scripts, and says at the end how much the
-// processors have done.
+// An example to copy: offers a function, a register and an event to scripts, and prints at the end how many
+// instructions the processors have run.
 //
 //   counter = "plugin.counter"
 //   sorel.call(counter, "counter_add", amount=3)
@@ -37,7 +37,7 @@ struct Counter final : kt::GenericPlugin {
     resources.addField(total, "ODD", 1, "Whether the number is odd.", 0).read =
         [this](auto&, ResourceReadResult& result) { return result.data.push_back(count % 2), E_ok; };
 
-    // The last moment at which all components can be asked.
+    // This is the last moment at which all components still answer.
     const auto ending = instance->call<EventSourceInfo>(kEngineId, "event_getEventSource",
                                                         {{"name", "SOREL_SIM_PHASE_TERMINATE_ENTER"}});
     instance->registerFunction("ec_SOREL_SIM_PHASE_TERMINATE_ENTER", [this](auto&) {

@@ -1,5 +1,5 @@
-// A plug-in that speaks Sorel over the bare table of functions: each instance says the greeting that it is
-// given.
+// A plug-in that uses Sorel through its plain table of functions. Each instance prints the greeting that it
+// is given.
 #include <iostream>
 #include <vector>
 
@@ -55,7 +55,7 @@ int64_t receive(uint64_t, const uint64_t* words) {
   Words response;
   try {
     response = makeResponse(message.requestId, answer(message));
-  } catch (const SorelErrorException& error) {  // whoever asks gets an answer
+  } catch (const SorelErrorException& error) {  // every request gets a response
     response = makeErrorResponse(message.requestId, error.getCode(), error.getMessage());
   }
   return program.send(program.context, response.data());

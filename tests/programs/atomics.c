@@ -1,5 +1,5 @@
-// Every atomic instruction, on the processor's own memory and at the address where the board's "stub0" lies:
-// both must do the same. Where atomic instructions fault there, it ends with the cause.
+// Runs every atomic instruction on the processor's own memory and on the board's "stub0", which must give the
+// same results. If atomic instructions fault there, the program ends with the cause.
 #include <stdlib.h>
 
 #include "board.h"

@@ -1,5 +1,5 @@
-// Two timers interrupt at odd times while a DMA controller works. Prints a number that is another one if
-// anything comes a cycle sooner or later.
+// Two timers interrupt at odd times while a DMA controller works. Prints a number that changes if anything
+// happens a cycle earlier or later.
 
 #include <stdio.h>
 

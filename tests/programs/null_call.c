@@ -1,4 +1,4 @@
-// Calls a null pointer. Its own handler, of interrupts, leaves that to the one that says so.
+// Calls a null pointer. The program's own handler is for interrupts, and leaves exceptions to report_trap().
 
 #include "board.h"
 

@@ -1,4 +1,4 @@
-// Looks again and again whether the serial port can take a character, as programs do that print.
+// Polls whether the serial port can take a character, as programs do when they print.
 
 #include <stdio.h>
 

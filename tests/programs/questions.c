@@ -1,5 +1,5 @@
-// Counts until an interrupt comes that no device here raises, then asks its host for the time and for a name,
-// and sleeps until such an interrupt comes again.
+// Counts until a script raises an interrupt that no device uses. Then it asks its host for the time and for a
+// name, and sleeps until that interrupt comes again.
 #include <stdio.h>
 #include <time.h>
 

@@ -1,4 +1,4 @@
-// A DMA controller writes to a word that the program has reserved: the program must not write over that.
+// A DMA controller writes to a word that the program has reserved. The program must not overwrite that.
 #include "board.h"
 
 #define DMA(offset) REGISTER(0x50110000u + (offset))
@@ -18,7 +18,7 @@ static void copy(void) {
   }
 }
 
-/// Counts the word up if nobody else has written to it.
+/// Adds 1 to the word, unless somebody else has written to it.
 static int increase(int isDisturbed) {
   uint32_t old, failed;
   __asm__ volatile("lr.w %0, (%1)" : "=r"(old) : "r"(word) : "memory");

@@ -1,5 +1,5 @@
-// Runs code from a page of which both secure and non-secure software have blocks, at full speed, while its
-// block changes hands and what it holds.
+// Runs code at full speed from a page that secure and non-secure software share, while the block with the
+// code changes its owner and its contents.
 #include <string.h>
 
 #include "board.h"
@@ -10,7 +10,7 @@
 static uint32_t* const secure = (uint32_t*)(BOARD_MEMORY + PAGE);
 static uint32_t* const nonSecure = (uint32_t*)(BOARD_MEMORY - 0x10000000 + PAGE);
 
-/// Lets a function that traps return.
+/// Makes a function that traps return REFUSED.
 __attribute__((naked, aligned(4))) void trap(void) { __asm__("li a0, -1\ncsrw mepc, ra\nmret"); }
 
 static void write_code(uint32_t* to, uint32_t answer) {

@@ -1,5 +1,5 @@
-// The board's clocks and timers agree with the processor's own clock, however short the time is. Prints what
-// doesn't; the exit code counts it.
+// Checks that the board's clocks and timers agree with the processor's own clock, however short the time is.
+// Prints the differences, and ends with their number.
 
 #include <stdio.h>
 #include <sys/time.h>
@@ -7,7 +7,7 @@
 #include "board.h"
 
 #define SYSTEM_TIMER 0x58000000u
-#define SYSTEM_COUNT REGISTER(0x58101000)  // four in a cycle of the processor
+#define SYSTEM_COUNT REGISTER(0x58101000)  // counts four for each cycle of the processor
 #define BOARD_COUNT REGISTER(0x50302018)
 #define SYSTEM_TIMER_LINE 3
 
@@ -23,7 +23,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
 
 static void expect(const char* what, uint32_t measured, uint32_t cycles) {
   if (measured + 1 >= cycles && measured <= cycles + 60) return;
-  printf("%s: %lu cycles in place of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
+  printf("%s: %lu cycles instead of %lu\n", what, (unsigned long)measured, (unsigned long)cycles);
   ++faults;
 }
 
@@ -49,7 +49,7 @@ int main(void) {
     expect("A timer", interrupted_at - set, cycles);
   }
 
-  // Sleeps of half a day end, too.
+  // A sleep of half a day must end, too.
   CLEAR_CSR(mstatus, INTERRUPTS_ON);
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   const uint64_t wake_up = time_now() + (1ull << 40);

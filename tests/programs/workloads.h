@@ -1,4 +1,4 @@
-// What the benchmark runs on the host and on the board, to compare the times.
+// The work that the benchmark runs on the host and on the board, to compare the times.
 #pragma once
 
 #include <stdint.h>
