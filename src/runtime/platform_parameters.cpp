@@ -15,19 +15,31 @@ constexpr Trace trace("ExportedVirtualSubsystem");
 PlatformParameters::PlatformParameters(std::string platformName,
                                        const std::vector<kt::DescribedInstance>& instances,
                                        const DebugTargets& targets)
-    : platformName_(std::move(platformName)), targets_(targets) {
-  for (const kt::DescribedInstance& instance : instances) {
+    : platformName_(std::move(platformName)), instances_(instances), targets_(targets) {}
+
+std::optional<PlatformParameters::Found> PlatformParameters::find(std::string_view name) const {
+  if (const std::string prefix = platformName_ + "."; name.starts_with(prefix))
+    name.remove_prefix(prefix.size());
+  if (!kt::GlobalSystemAttributes::pass(name)) return {};
+  for (const kt::DescribedInstance& instance : instances_) {
+    if (!name.starts_with(instance.path)) continue;
+    for (const kt::ParameterInfo& parameter : instance.parameters) {
+      if (name.ends_with(parameter.name) && name == kt::childName(instance.path, parameter.name))
+        return Found{std::string(name), &parameter};
+    }
+  }
+  return {};
+}
+
+std::map<std::string, const kt::ParameterInfo*> PlatformParameters::infos() const {
+  std::map<std::string, const kt::ParameterInfo*> infos;
+  for (const kt::DescribedInstance& instance : instances_) {
     for (const kt::ParameterInfo& parameter : instance.parameters)
       if (const std::string name = kt::childName(instance.path, parameter.name);
           kt::GlobalSystemAttributes::pass(name))
-        infos_.insert_or_assign(name, &parameter);
+        infos.insert_or_assign(name, &parameter);
   }
-}
-
-PlatformParameters::Infos::const_iterator PlatformParameters::find(std::string_view name) const {
-  if (auto found = infos_.find(name); found != infos_.end()) return found;
-  const std::string prefix = platformName_ + ".";
-  return name.starts_with(prefix) ? infos_.find(name.substr(prefix.size())) : infos_.end();
+  return infos;
 }
 
 eslapi::KUMO* PlatformParameters::debugViewOf(const std::string& name) const {
@@ -40,8 +52,8 @@ eslapi::KUMO* PlatformParameters::debugViewOf(const std::string& name) const {
 }
 
 bool PlatformParameters::set(const std::string& fullName, const std::string& text) {
-  auto found = find(fullName);
-  if (found == infos_.end()) {
+  const auto found = find(fullName);
+  if (!found) {
     getReportHandler().warning(kTitle, "'%s': parameter not found", fullName.c_str());
     return false;
   }
@@ -68,8 +80,8 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
 }
 
 bool PlatformParameters::get(const std::string& fullName, std::string& value) const {
-  auto found = find(fullName);
-  if (found == infos_.end()) return false;
+  const auto found = find(fullName);
+  if (!found) return false;
   const auto& [name, info] = *found;
   if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
   if (isLive(*info)) return getLive(name, *info, value);
@@ -95,8 +107,7 @@ bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInf
 
 std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
   std::vector<eslapi::KUMOParameterInfo_t> all;
-  all.reserve(infos_.size());
-  for (const auto& [name, info] : infos_) {
+  for (const auto& [name, info] : infos()) {
     all.push_back(info->record());
     all.back().name = name;
   }
@@ -105,7 +116,7 @@ std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
 
 std::map<std::string, std::string> PlatformParameters::values() const {
   std::map<std::string, std::string> all;
-  for (const auto& [name, info] : infos_)
+  for (const auto& [name, info] : infos())
     if (std::string value; get(name, value)) all.emplace(name, std::move(value));
   return all;
 }

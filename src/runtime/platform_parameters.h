@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,9 +32,13 @@ class PlatformParameters {
   void platformIsReset() { isReset_ = true; }
 
  private:
-  using Infos = std::map<std::string, const kt::ParameterInfo*, std::less<>>;
-
-  Infos::const_iterator find(std::string_view name) const;
+  struct Found {
+    std::string name;  // without the platform's
+    const kt::ParameterInfo* info;
+  };
+  std::optional<Found> find(std::string_view name) const;
+  /// All that users may see, by name.
+  std::map<std::string, const kt::ParameterInfo*> infos() const;
   bool isLive(const kt::ParameterInfo& info) const {
     return isReset_ && info.change == kt::Change::AtRunTime;
   }
@@ -42,8 +47,8 @@ class PlatformParameters {
   bool getLive(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
 
   const std::string platformName_;
+  const std::vector<kt::DescribedInstance>& instances_;
   const DebugTargets& targets_;
-  Infos infos_;
   kt::Params given_;
   bool isReset_ = false;
 };
