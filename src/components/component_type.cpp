@@ -145,8 +145,8 @@ void WroughtComponent::build(const Params& params) {
         checkDomains(getProperty("mtdomains"), getProperty("mtdomains_tool_config"), params);
     if (!faults.empty()) sendMessage(getHierarchicalName() + ": " + faults, MessageLevel::Error);
   }
-  for (const PortRow& port : type_.ports) port.publish(*this, port.name);
   for (const Child& child : type_.children) buildChild(child, params.getChildParams(child.name));
+  for (const PortRow& port : type_.ports) port.publish(*this, port.name);  // some of them are a child's
   for (const Wire& wire : type_.wires) connect(*this, wire);
   for (const AddressRange& range : type_.addressRanges) map(range);
   debugView_ = makeDebugView();

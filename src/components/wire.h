@@ -24,8 +24,8 @@ namespace kt {
 class WroughtComponent;
 
 /// A row {name, member} for a port or an array of ports, {name, count, lambda} for an array that the lambda
-/// picks one by one, or `ownPort<Protocol>(name [, count])` for a port that only passes calls on and needs no
-/// member.
+/// picks one by one, perhaps from children, or `ownPort<Protocol>(name [, count])` for a port that only
+/// passes calls on and needs no member.
 struct PortRow {
   using Publish = std::function<void(WroughtComponent&, const std::string& name)>;
 

@@ -4,7 +4,12 @@
 
 const kt::ComponentType& KESTR_PeripheralProtectionController::type() {
   using T = KESTR_PeripheralProtectionController;
-  static const kt::ComponentType type = [] {
+  const auto portOfMapper = [](const char* name) {
+    return [name](T& t, uint32_t port) -> kt::Port& {
+      return t.findPort("bus_mapper" + std::to_string(port) + "." + name);
+    };
+  };
+  static const kt::ComponentType type = [&] {
     kt::ComponentType type{
         .name = "KESTR_PeripheralProtectionController",
         .description = "KESTR Subsystem Peripheral Protection Controller",
@@ -25,15 +30,13 @@ const kt::ComponentType& KESTR_PeripheralProtectionController::type() {
                   kt::ownPort<kt::ValueState>("cfg_nonsec"),
                   kt::ownPort<kt::ValueState>("cfg_ap"),
                   kt::ownPort<kt::ValueState>("cfg_sec_resp"),
-                  kt::ownPort<tq::Bus>("tqbus_m", kPorts),
-                  kt::ownPort<tq::Bus>("tqbus_s", kPorts),
+                  {"tqbus_m", kPorts, portOfMapper("tqbus_m")},
+                  {"tqbus_s", kPorts, portOfMapper("tqbus_s")},
                   {"ppc_irq", &T::ppc_irq}},
         .wires = {{"idau_invalidate_region", &T::attributionChanged},
                   {"cfg_nonsec", &T::configure<&T::nonSecure_>},
                   {"cfg_ap", &T::configure<&T::unprivileged_>},
                   {"cfg_sec_resp", &T::setRefusal},
-                  {"tqbus_s[*]", "bus_mapper{0..15}.tqbus_s"},
-                  {"bus_mapper{0..15}.tqbus_m", "tqbus_m[*]"},
                   {"bus_mapper{0..15}.control", &T::remap},
                   {"cfg_nonsec", [](T& t) { return t.nonSecure_; }},
                   {"cfg_ap", [](T& t) { return t.unprivileged_; }},

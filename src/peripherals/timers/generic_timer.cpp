@@ -20,7 +20,12 @@ constexpr std::pair<uint32_t, uint32_t> kIdentification[] = {{0xFD0, 0x04}, {0xF
 }  // namespace
 
 const kt::ComponentType& T::type() {
-  static const kt::ComponentType type = [] {
+  const auto portOfSlave = [](uint32_t first) {
+    return [first](T& t, uint32_t frame) -> kt::Port& {
+      return t.findPort("busbase" + std::to_string(first + frame) + ".tqbus_s");
+    };
+  };
+  static const kt::ComponentType type = [&] {
     kt::ComponentType type{
         .name = "MemoryMappedGenericTimer",
         .description = "ZURN Generic Timer",
@@ -41,8 +46,8 @@ const kt::ComponentType& T::type() {
              {"bypass_ctlbase", &T::bypass_ctlbase, false,
               "Bypass CNTBase Access Control. Enable if only timer frame feature is required without CNTBase access control"}},
         .ports = {kt::ownPort<tq::Bus>("tqbus_ctlbase_s"),
-                  kt::ownPort<tq::Bus>("tqbus_el0base_s", kFrames),
-                  kt::ownPort<tq::Bus>("tqbus_base_s", kFrames),
+                  {"tqbus_el0base_s", kFrames, portOfSlave(kFrames)},
+                  {"tqbus_base_s", kFrames, portOfSlave(0)},
                   {"cntpsirq", &T::cntpsirq},
                   kt::ownPort<kt::Signal>("timer_reset"),
                   {"cntvalueb", &T::cntvalueb}},
@@ -62,8 +67,6 @@ const kt::ComponentType& T::type() {
       type.children.push_back({slave, tq::BusSlave::type(), {{"size", kPage}}});
       type.wires.push_back({slave + ".device", [view](T& t) -> kt::Port& { return t.makeBank(view); }});
     }
-    type.wires.push_back({"tqbus_base_s[0..7]", "busbase{0..7}.tqbus_s"});
-    type.wires.push_back({"tqbus_el0base_s[0..7]", "busbase{8..15}.tqbus_s"});
     return type;
   }();
   return type;
