@@ -32,7 +32,8 @@ class StreamingTransactionGenerator;
 class RandomContextTransactionGenerator;
 
 struct Bus : kt::Port {
-  Bus() : Port("ZURN::tq.TQBus") {}
+  Bus();
+  ~Bus() override;
 
   // Whole transactions, for callers that have no generator.
   kt::SlaveConnector<Tx_Result(ReadTransaction)> read{this, "read"};
@@ -63,7 +64,8 @@ struct Bus : kt::Port {
 
 /// Connects a bus slave to the device behind it.
 struct Device : kt::Port {
-  Device() : Port("ZURN::tq.TQDevice") {}
+  Device();
+  ~Device() override;
 
   kt::SlaveConnector<Tx_Result(ReadTransaction)> read{this, "read"};
   kt::SlaveConnector<Tx_Result(WriteTransaction)> write{this, "write"};
@@ -153,17 +155,8 @@ struct TQBusSlaveRegionInfo {
 /// For the owner of a bus slave, to set it up and to use its memory. Limits are exclusive, but all ones means
 /// the end of the address space.
 struct BusSlaveControl : kt::Port {
-  BusSlaveControl() {
-    provideReadStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, const uint8_t* storage) {
-      provideReadStorageEx(base, limit, storage, 0.0);
-    });
-    provideWriteStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-      provideWriteStorageEx(base, limit, storage, 0.0);
-    });
-    provideReadWriteStorage.addDefaultBinding([this](uint64_t base, uint64_t limit, uint8_t* storage) {
-      provideReadWriteStorageEx(base, limit, storage, 0.0, 0.0);
-    });
-  }
+  BusSlaveControl();
+  ~BusSlaveControl() override;
 
   /// Sets what memory contains until it is written: two words that alternate.
   kt::SlaveConnector<void(uint32_t, uint32_t)> setFillPattern{this, "setFillPattern"};

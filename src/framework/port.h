@@ -18,6 +18,9 @@ namespace kt {
 ///   };
 ///
 /// Connecting two ports binds the behaviours that have the same name on both sides.
+///
+/// A protocol that many files include has its constructor and destructor in a source file. Otherwise each of
+/// them would compile all its connectors.
 class Port : public Node {
  public:
   /// An id that isn't a qualified name counts as missing.

@@ -25,30 +25,29 @@ class FrequencySource;
 struct Signal : Port {
   enum class State : uint32_t { Set = 0, Clear = 1 };
 
-  Signal() : Signal("ZURN::kt.Signal") {}
+  Signal();
+  ~Signal() override;
   /// Drives the wire: true asserts it.
   void drive(bool active) { setValue(active ? State::Set : State::Clear); }
 
   PeerConnector<void(State)> setValue{this, "setValue"};
 
  protected:
-  explicit Signal(std::string_view protocolId) : Port(protocolId) {
-    setValue.addDefaultBinding([](State) {});
-  }
+  explicit Signal(std::string_view protocolId);
 };
 
 /// A wire whose state can be read.
 struct StateSignal : Signal {
-  StateSignal() : Signal("ZURN::kt.StateSignal") {}
+  StateSignal();
+  ~StateSignal() override;
   PeerConnector<State()> getValue{this, "getValue"};
 };
 
 /// A number that is sent when it changes.
 template <class T>
 struct ValuePort : Port {
-  ValuePort() {
-    setValue.addDefaultBinding([](T) {});
-  }
+  ValuePort();
+  ~ValuePort() override;
   PeerConnector<void(T)> setValue{this, "setValue"};
 };
 using Value = ValuePort<uint32_t>;
@@ -64,10 +63,8 @@ using ValueState_64 = ValueStatePort<uint64_t>;
 
 /// A clock line. The source implements the getters, the consumer `setClock`: null if the clock goes away.
 struct ClockSignal : Port {
-  ClockSignal() {
-    getClock.addDefaultBinding([]() -> v1_scheduler::FrequencySource* { return nullptr; });
-    setClock.addDefaultBinding([](v1_scheduler::FrequencySource*) {});
-  }
+  ClockSignal();
+  ~ClockSignal() override;
   PeerConnector<double()> rateInHz{this, "rateInHz"};
   PeerConnector<uint64_t()> currentTicks{this, "currentTicks"};
   PeerConnector<v1_scheduler::FrequencySource*()> getClock{this, "getClock"};
@@ -109,10 +106,8 @@ struct InstructionCount : Port {
 struct PChannel : Port {
   enum class presp_t : uint32_t { Accept = 0, Deny = 1 };
 
-  PChannel() {
-    prequest.addDefaultBinding([](uint32_t) { return presp_t::Deny; });
-    pactive.addDefaultBinding([](uint32_t) {});
-  }
+  PChannel();
+  ~PChannel() override;
   SlaveConnector<presp_t(uint32_t)> prequest{this, "prequest"};
   MasterConnector<void(uint32_t)> pactive{this, "pactive"};
 };
@@ -141,7 +136,8 @@ struct VirtualEthernet : Port {
 /// The map of a bus decoder. Mappings return the port through which accesses to the range leave. Ends are
 /// inclusive, and the newest range wins.
 struct AddressMapControl : Port {
-  AddressMapControl() : Port("ZURN::Builtin.AddressablePortProtocol") {}
+  AddressMapControl();
+  ~AddressMapControl() override;
   SlaveConnector<Port*(uint64_t first, uint64_t last, uint64_t targetFirst, uint64_t targetLast)> mapRange{
       this, "mapRange"};
   SlaveConnector<Port*()> mapDefault{this, "mapDefault"};
@@ -154,7 +150,8 @@ using KUMOMap = std::map<std::string, eslapi::KUInterface*>;
 /// Every component publishes one under "$control". The component implements the slave behaviours and calls
 /// the master ones.
 struct KTControlProtocol : Port {
-  KTControlProtocol() : Port("ZURN::Builtin.ControlProtocol") {}
+  KTControlProtocol();
+  ~KTControlProtocol() override;
 
   SlaveConnector<void(const Params&)> configure{this, "configure"};
   SlaveConnector<void()> init{this, "init"};
