@@ -92,6 +92,8 @@ bool ConnectorBase::unbind(ConnectorBase& other) {
   return true;
 }
 
+bool ConnectorBase::isBoundTo(const ConnectorBase& other) const { return to_.contains(&other); }
+
 void ConnectorBase::unbindAll() {
   while (!to_.empty()) unbind(*to_[to_.size() - 1]);
   while (!from_.empty()) from_[from_.size() - 1]->unbind(*this);
@@ -190,6 +192,15 @@ std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::getActiveBeha
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::behaviours() {
   auto active = getActiveBehaviourList();
   return active->empty() && defaults_ ? defaults_ : active;
+}
+
+// Holds nothing while the call that follows runs: a thread's first call may never return.
+ConnectorBase::Delegate ConnectorBase::chooseTarget(Function forNone, Function forSeveral,
+                                                    Function forNumbered) {
+  const auto behaviours = this->behaviours();
+  if (std::ranges::any_of(*behaviours, &Binding::takesCallId)) return {this, forNumbered};
+  if (behaviours->size() == 1) return behaviours->front().delegate;
+  return {this, behaviours->empty() ? forNone : forSeveral};
 }
 
 ConnectorBase::BehaviourList ConnectorBase::numberedBehaviours() {

@@ -1,7 +1,6 @@
 // Calls between components: a behaviour is one callable operation, and a connector is one end of it.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
@@ -53,7 +52,7 @@ class ConnectorBase {
   bool isCompatible(const ConnectorBase& other) const;
   bool bind(ConnectorBase& other);
   bool unbind(ConnectorBase& other);
-  bool isBoundTo(const ConnectorBase& other) const { return to_.contains(&other); }
+  bool isBoundTo(const ConnectorBase& other) const;
   void unbindAll();
 
   /// True if a call would reach no implementation. Check this before you call an optional behaviour.
@@ -91,6 +90,9 @@ class ConnectorBase {
   std::shared_ptr<const BehaviourList> behaviours();
   /// The same for a call with an id: the implementations that take the id come first.
   BehaviourList numberedBehaviours();
+  /// Returns what the next calls run: the implementation if there is only one, or else the function for none,
+  /// for several, or for those that take a call id.
+  Delegate chooseTarget(Function forNone, Function forSeveral, Function forNumbered);
   void reportUndefinedBehaviour();
   /// Returns the id for a new call.
   CallId nextCall() { return {this, ++calls_}; }
@@ -191,21 +193,10 @@ class Connector<R(A...)> : public ConnectorBase {
 
   static R callFirstTime(void* object, A... arguments) {
     auto& self = *static_cast<Connector*>(object);
-    self.chooseTarget();
+    self.target_ =
+        self.chooseTarget(reinterpret_cast<Function>(&callNobody), reinterpret_cast<Function>(&callAll),
+                          reinterpret_cast<Function>(&callNumbered));
     return self(std::forward<A>(arguments)...);
-  }
-
-  /// Separate, so that nothing is held during the call itself: a thread's first call may never return.
-  void chooseTarget() {
-    const auto behaviours = this->behaviours();
-    const bool isNumbered = std::ranges::any_of(*behaviours, &Binding::takesCallId);
-    if (isNumbered) {
-      target_ = {this, reinterpret_cast<Function>(&callNumbered)};
-    } else if (behaviours->size() == 1) {
-      target_ = behaviours->front().delegate;
-    } else {
-      target_ = {this, reinterpret_cast<Function>(behaviours->empty() ? &callNobody : &callAll)};
-    }
   }
 
   static R callAll(void* object, A... arguments) {
@@ -250,7 +241,8 @@ class RoleConnector : public Connector<Signature> {
   RoleConnector() : RoleConnector(nullptr, "(unused connector)") {}
 
   std::unique_ptr<ConnectorBase> clone(Port* port, std::string_view name) const override {
-    return std::make_unique<RoleConnector>(port, name);
+    // std::make_unique would give compilers another pointer type for each signature.
+    return std::unique_ptr<ConnectorBase>(new RoleConnector(port, name));
   }
 };
 
