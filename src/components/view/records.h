@@ -9,7 +9,8 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <tuple>
+
+#include "framework/list_of.h"
 
 namespace eslapi {
 
@@ -269,8 +270,8 @@ concept RecordType = requires {
 /// Calls `visit(field, value)` for every field of a record, in order.
 template <class Record, class Visitor>
 constexpr void forEachField(Record& record, Visitor&& visit) {
-  std::apply([&](const auto&... field) { (visit(field, record.*(field.member)), ...); },
-             std::remove_const_t<Record>::fields());
+  std::remove_const_t<Record>::fields()(
+      [&](const auto&... field) { (visit(field, record.*(field.member)), ...); });
 }
 
 /// Records are equal if all fields are. Texts that only some registers have are ignored.
@@ -297,15 +298,14 @@ struct KUMOParameterInfo_t {
 
   static constexpr auto fields() {
     using R = KUMOParameterInfo_t;
-    return std::tuple{Field{"id", &R::id, kVersion6},
-                      Field{"name", &R::name, kVersion6, Wire::Name},
+    return kt::listOf(Field{"id", &R::id, kVersion6}, Field{"name", &R::name, kVersion6, Wire::Name},
                       Field{"dataType", &R::dataType, kVersion6},
                       Field{"description", &R::description, kVersion6},
                       Field{"isRunTime", &R::isRunTime, kVersion6},
                       Field{"minValue", &R::minValue, kVersion6, Wire::Address},
                       Field{"maxValue", &R::maxValue, kVersion6, Wire::Address},
                       Field{"defaultValue", &R::defaultValue, kVersion6, Wire::Address},
-                      Field{"defaultString", &R::defaultString, kVersion6}};
+                      Field{"defaultString", &R::defaultString, kVersion6});
   }
 };
 
@@ -317,10 +317,10 @@ struct KUMOParameterValue_t {
 
   static constexpr auto fields() {
     using R = KUMOParameterValue_t;
-    return std::tuple{Field{"parameterID", &R::parameterID, kVersion6},
+    return kt::listOf(Field{"parameterID", &R::parameterID, kVersion6},
                       Field{"dataType", &R::dataType, kVersion6},
                       Field{"intValue", &R::intValue, kVersion6, Wire::Address},
-                      Field{"stringValue", &R::stringValue, kVersion6}};
+                      Field{"stringValue", &R::stringValue, kVersion6});
   }
 };
 
@@ -332,9 +332,9 @@ struct KUMOFactoryErrorMessage_t {
 
   static constexpr auto fields() {
     using R = KUMOFactoryErrorMessage_t;
-    return std::tuple{Field{"errorCode", &R::errorCode, kVersion6, Wire::Plain, Show::FactoryError},
+    return kt::listOf(Field{"errorCode", &R::errorCode, kVersion6, Wire::Plain, Show::FactoryError},
                       Field{"erroneousParameterId", &R::erroneousParameterId, kVersion6},
-                      Field{"message", &R::message, kVersion6}, Field{"severity", &R::severity, kVersion6}};
+                      Field{"message", &R::message, kVersion6}, Field{"severity", &R::severity, kVersion6});
   }
 };
 
@@ -356,19 +356,14 @@ struct KUMOTargetInfo_t {
 
   static constexpr auto fields() {
     using R = KUMOTargetInfo_t;
-    return std::tuple{Field{"id", &R::id},
-                      Field{"targetName", &R::targetName, 0, Wire::Name},
-                      Field{"instanceName", &R::instanceName, 0, Wire::Name},
-                      Field{"version", &R::version},
-                      Field{"description", &R::description},
-                      Field{"componentType", &R::componentType, 0, Wire::Name},
-                      Field{"numberOfParameters", &R::numberOfParameters},
-                      Field{"executesSoftware", &R::executesSoftware},
-                      Field{"isHardwareModel", &R::isHardwareModel},
-                      Field{"systemName", &R::systemName, 0, Wire::Name},
-                      Field{"systemID", &R::systemID},
-                      Field{"systemDescription", &R::systemDescription},
-                      Field{"canRunInBackground", &R::canRunInBackground, kVersion7}};
+    return kt::listOf(
+        Field{"id", &R::id}, Field{"targetName", &R::targetName, 0, Wire::Name},
+        Field{"instanceName", &R::instanceName, 0, Wire::Name}, Field{"version", &R::version},
+        Field{"description", &R::description}, Field{"componentType", &R::componentType, 0, Wire::Name},
+        Field{"numberOfParameters", &R::numberOfParameters}, Field{"executesSoftware", &R::executesSoftware},
+        Field{"isHardwareModel", &R::isHardwareModel}, Field{"systemName", &R::systemName, 0, Wire::Name},
+        Field{"systemID", &R::systemID}, Field{"systemDescription", &R::systemDescription},
+        Field{"canRunInBackground", &R::canRunInBackground, kVersion7});
   }
 };
 
@@ -396,19 +391,16 @@ struct KUMOTargetFeatures_t {
 
   static constexpr auto fields() {
     using R = KUMOTargetFeatures_t;
-    return std::tuple{
+    return kt::listOf(
         Field{"targetName", &R::targetName, 0, Wire::OpenThenName},
         Field{"targetVersion", &R::targetVersion, 0, Wire::OpenThenName},
         Field{"nrBreakpointsAvailable", &R::nrBreakpointsAvailable},
         Field{"fOverlaySupportAvailable", &R::fOverlaySupportAvailable, 0, Wire::Plain, Show::Number},
         Field{"fProfilingAvailable", &R::fProfilingAvailable, 0, Wire::Plain, Show::Number},
         Field{"nrResetLevels", &R::nrResetLevels, 0, Wire::AfterFiller},
-        Field{"nrExecModes", &R::nrExecModes},
-        Field{"nrExceptions", &R::nrExceptions},
-        Field{"nrMemSpaces", &R::nrMemSpaces},
-        Field{"nrRegisterGroups", &R::nrRegisterGroups},
-        Field{"nrPipeStages", &R::nrPipeStages},
-        Field{"nPCRegNum", &R::nPCRegNum},
+        Field{"nrExecModes", &R::nrExecModes}, Field{"nrExceptions", &R::nrExceptions},
+        Field{"nrMemSpaces", &R::nrMemSpaces}, Field{"nrRegisterGroups", &R::nrRegisterGroups},
+        Field{"nrPipeStages", &R::nrPipeStages}, Field{"nPCRegNum", &R::nPCRegNum},
         Field{"handledBreakpoints", &R::handledBreakpoints, kVersion6, Wire::Plain, Show::BptKinds},
         Field{"nrOfHWThreads", &R::nrOfHWThreads, kVersion6},
         Field{"nExtendedTargetFeaturesRegNumValid", &R::nExtendedTargetFeaturesRegNumValid, kVersion7},
@@ -416,7 +408,7 @@ struct KUMOTargetFeatures_t {
         Field{"canonicalRegisterDescription", &R::canonicalRegisterDescription, kVersion7},
         Field{"canonicalMemoryDescription", &R::canonicalMemoryDescription, kVersion7},
         Field{"canCompleteMultipleInstructionsPerCycle", &R::canCompleteMultipleInstructionsPerCycle,
-              kVersion7, Wire::Plain, Show::Number}};
+              kVersion7, Wire::Plain, Show::Number});
   }
 };
 
@@ -429,10 +421,10 @@ struct KUMORegGroup_t {
 
   static constexpr auto fields() {
     using R = KUMORegGroup_t;
-    return std::tuple{Field{"groupID", &R::groupID}, Field{"description", &R::description},
+    return kt::listOf(Field{"groupID", &R::groupID}, Field{"description", &R::description},
                       Field{"numRegsInGroup", &R::numRegsInGroup},
                       Field{"name", &R::name, kAfter2, Wire::UnendedName, Show::Hidden},
-                      Field{"isPseudo", &R::isPseudo, kAfter2, Wire::Plain, Show::Hidden}};
+                      Field{"isPseudo", &R::isPseudo, kAfter2, Wire::Plain, Show::Hidden});
   }
 };
 
@@ -442,9 +434,9 @@ struct KUMORegDetails_t {
 
   static constexpr auto fields() {
     using R = KUMORegDetails_t;
-    return std::tuple{Field{"type", &R::type},
+    return kt::listOf(Field{"type", &R::type},
                       Field{"count", &R::count, 0, Wire::Plain, Show::Plain,
-                            [](const R& details) { return details.type == KUMO_REGTYPE_Compound; }}};
+                            [](const R& details) { return details.type == KUMO_REGTYPE_Compound; }});
   }
 };
 
@@ -478,24 +470,20 @@ struct KUMORegDesc_t {
 
   static constexpr auto fields() {
     using R = KUMORegDesc_t;
-    return std::tuple{Field{"name", &R::name, 0, Wire::Name, Show::Hidden},
-                      Field{"description", &R::description},
-                      Field{"regNumber", &R::regNumber},
-                      Field{"bitsWide", &R::bitsWide},
-                      Field{"hasSideEffects", &R::hasSideEffects},
-                      Field{"details", &R::details},
-                      Field{"display", &R::display, kAfter2},
-                      Field{"symbols", &R::symbols, kAfter2, Wire::Plain, Show::Plain,
-                            [](const R& reg) { return reg.display == KUMO_REGTYPE_SYMBOL; }},
-                      Field{"fpFormat", &R::fpFormat, kAfter2, Wire::OpenName, Show::Plain,
-                            [](const R& reg) { return reg.display == KUMO_REGTYPE_FLOAT; }},
-                      Field{"lsbOffset", &R::lsbOffset, kVersion6},
-                      Field{"dwarfIndex", &R::dwarfIndex, kVersion6},
-                      Field{"isProfiled", &R::isProfiled, kVersion6},
-                      Field{"isPipeStageField", &R::isPipeStageField, kVersion6},
-                      Field{"threadID", &R::threadID, kVersion6},
-                      Field{"attribute", &R::attribute, kVersion6},
-                      Field{"canonicalRegisterNumber", &R::canonicalRegisterNumber, kVersion7}};
+    return kt::listOf(
+        Field{"name", &R::name, 0, Wire::Name, Show::Hidden}, Field{"description", &R::description},
+        Field{"regNumber", &R::regNumber}, Field{"bitsWide", &R::bitsWide},
+        Field{"hasSideEffects", &R::hasSideEffects}, Field{"details", &R::details},
+        Field{"display", &R::display, kAfter2},
+        Field{"symbols", &R::symbols, kAfter2, Wire::Plain, Show::Plain,
+              [](const R& reg) { return reg.display == KUMO_REGTYPE_SYMBOL; }},
+        Field{"fpFormat", &R::fpFormat, kAfter2, Wire::OpenName, Show::Plain,
+              [](const R& reg) { return reg.display == KUMO_REGTYPE_FLOAT; }},
+        Field{"lsbOffset", &R::lsbOffset, kVersion6}, Field{"dwarfIndex", &R::dwarfIndex, kVersion6},
+        Field{"isProfiled", &R::isProfiled, kVersion6},
+        Field{"isPipeStageField", &R::isPipeStageField, kVersion6},
+        Field{"threadID", &R::threadID, kVersion6}, Field{"attribute", &R::attribute, kVersion6},
+        Field{"canonicalRegisterNumber", &R::canonicalRegisterNumber, kVersion7});
   }
 };
 
@@ -509,10 +497,10 @@ struct KUMORegValue_t {
 
   static constexpr auto fields() {
     using R = KUMORegValue_t;
-    return std::tuple{Field{"regNumber", &R::regNumber}, Field{"bytes", &R::bytes},
+    return kt::listOf(Field{"regNumber", &R::regNumber}, Field{"bytes", &R::bytes},
                       Field{"offset128", &R::offset128, kVersion6},
                       Field{"isUndefined", &R::isUndefined, kAfter2},
-                      Field{"attribute", &R::attribute, kVersion6}};
+                      Field{"attribute", &R::attribute, kVersion6});
   }
 };
 
@@ -534,20 +522,18 @@ struct KUMOMemSpaceDesc_t {
 
   static constexpr auto fields() {
     using R = KUMOMemSpaceDesc_t;
-    return std::tuple{Field{"memSpaceName", &R::memSpaceName, 0, Wire::OpenName, Show::Hidden},
+    return kt::listOf(Field{"memSpaceName", &R::memSpaceName, 0, Wire::OpenName, Show::Hidden},
                       Field{"description", &R::description, 0, Wire::OpenName},
-                      Field{"memSpaceId", &R::memSpaceId},
-                      Field{"bitsPerMau", &R::bitsPerMau},
+                      Field{"memSpaceId", &R::memSpaceId}, Field{"bitsPerMau", &R::bitsPerMau},
                       Field{"maxAddress", &R::maxAddress, 0, Wire::Address, Show::Hex},
-                      Field{"nrMemBlocks", &R::nrMemBlocks},
-                      Field{"isProgramMemory", &R::isProgramMemory},
+                      Field{"nrMemBlocks", &R::nrMemBlocks}, Field{"isProgramMemory", &R::isProgramMemory},
                       Field{"minAddress", &R::minAddress, kAfter2},
                       Field{"isVirtualMemory", &R::isVirtualMemory, kAfter2, Wire::Plain, Show::Bool},
                       Field{"isCache", &R::isCache, kAfter2, Wire::ByteThenNumber, Show::Bool},
                       Field{"endianness", &R::endianness, kVersion6, Wire::Plain, Show::Endianness},
                       Field{"invariance", &R::invariance, kVersion6},
                       Field{"dwarfMemSpaceId", &R::dwarfMemSpaceId, kVersion7},
-                      Field{"canonicalMemoryNumber", &R::canonicalMemoryNumber, kVersion7}};
+                      Field{"canonicalMemoryNumber", &R::canonicalMemoryNumber, kVersion7});
   }
 };
 
@@ -566,17 +552,15 @@ struct KUMOMemBlockInfo_t {
 
   static constexpr auto fields() {
     using R = KUMOMemBlockInfo_t;
-    return std::tuple{Field{"name", &R::name, 0, Wire::Name, Show::Hidden},
-                      Field{"description", &R::description},
-                      Field{"id", &R::id},
+    return kt::listOf(Field{"name", &R::name, 0, Wire::Name, Show::Hidden},
+                      Field{"description", &R::description}, Field{"id", &R::id},
                       Field{"parentID", &R::parentID},
                       Field{"startAddr", &R::startAddr, 0, Wire::Address, Show::Hex},
                       Field{"endAddr", &R::endAddr, 0, Wire::Address, Show::Hex},
-                      Field{"cyclesToAccess", &R::cyclesToAccess},
-                      Field{"readWrite", &R::readWrite},
+                      Field{"cyclesToAccess", &R::cyclesToAccess}, Field{"readWrite", &R::readWrite},
                       Field{"supportedMultiplesOfMAU", &R::supportedMultiplesOfMAU, kVersion6},
                       Field{"endianness", &R::endianness, kVersion6, Wire::Plain, Show::Endianness},
-                      Field{"invariance", &R::invariance, kVersion6}};
+                      Field{"invariance", &R::invariance, kVersion6});
   }
 };
 
@@ -586,7 +570,7 @@ struct KUMOAddress_t {
 
   static constexpr auto fields() {
     using R = KUMOAddress_t;
-    return std::tuple{Field{"spaceId", &R::spaceId}, Field{"addr", &R::addr, 0, Wire::Address, Show::Hex}};
+    return kt::listOf(Field{"spaceId", &R::spaceId}, Field{"addr", &R::addr, 0, Wire::Address, Show::Hex});
   }
 };
 
@@ -596,7 +580,7 @@ struct KUMOFullAddress_t {
 
   static constexpr auto fields() {
     using R = KUMOFullAddress_t;
-    return std::tuple{Field{"overlay", &R::overlay}, Field{"location", &R::location}};
+    return kt::listOf(Field{"overlay", &R::overlay}, Field{"location", &R::location});
   }
 };
 
@@ -608,9 +592,9 @@ struct KUMOCacheInfo_t {
 
   static constexpr auto fields() {
     using R = KUMOCacheInfo_t;
-    return std::tuple{
+    return kt::listOf(
         Field{"cacheLineSize", &R::cacheLineSize, kAfter2}, Field{"cacheTagBits", &R::cacheTagBits, kAfter2},
-        Field{"associativity", &R::associativity, kAfter2}, Field{"writeThrough", &R::writeThrough, kAfter2}};
+        Field{"associativity", &R::associativity, kAfter2}, Field{"writeThrough", &R::writeThrough, kAfter2});
   }
 };
 
@@ -623,11 +607,11 @@ struct KUMOBptFormalCondition_t {
 
   static constexpr auto fields() {
     using R = KUMOBptFormalCondition_t;
-    return std::tuple{Field{"conditionOperator", &R::conditionOperator, kVersion6},
+    return kt::listOf(Field{"conditionOperator", &R::conditionOperator, kVersion6},
                       Field{"comparisonValue", &R::comparisonValue, kVersion6, Wire::Address},
                       Field{"threadID", &R::threadID, kVersion6},
                       Field{"ignoreCount", &R::ignoreCount, kVersion6},
-                      Field{"bitwidth", &R::bitwidth, kVersion7}};
+                      Field{"bitwidth", &R::bitwidth, kVersion7});
   }
 };
 
@@ -646,17 +630,15 @@ struct KUMOBptRequest_t {
 
   static constexpr auto fields() {
     using R = KUMOBptRequest_t;
-    return std::tuple{Field{"address", &R::address},
+    return kt::listOf(Field{"address", &R::address},
                       Field{"sizeOfAddressRange", &R::sizeOfAddressRange, kVersion6, Wire::Address},
-                      Field{"enabled", &R::enabled},
-                      Field{"conditions", &R::conditions, 0, Wire::Condition},
+                      Field{"enabled", &R::enabled}, Field{"conditions", &R::conditions, 0, Wire::Condition},
                       Field{"useFormalCondition", &R::useFormalCondition, kVersion6},
                       Field{"formalCondition", &R::formalCondition, kVersion6},
-                      Field{"type", &R::type, kAfter2},
-                      Field{"regNumber", &R::regNumber, kAfter2},
+                      Field{"type", &R::type, kAfter2}, Field{"regNumber", &R::regNumber, kAfter2},
                       Field{"temporary", &R::temporary, kAfter2},
                       Field{"triggerType", &R::triggerType, kVersion6, Wire::Byte, Show::BptTriggers},
-                      Field{"continueExecution", &R::continueExecution, kVersion6, Wire::Plain, Show::Bool}};
+                      Field{"continueExecution", &R::continueExecution, kVersion6, Wire::Plain, Show::Bool});
   }
 };
 
@@ -666,7 +648,7 @@ struct KUMOBptDescription_t {
 
   static constexpr auto fields() {
     using R = KUMOBptDescription_t;
-    return std::tuple{Field{"bptNumber", &R::bptNumber}, Field{"bptInfo", &R::bptInfo}};
+    return kt::listOf(Field{"bptNumber", &R::bptNumber}, Field{"bptInfo", &R::bptInfo});
   }
 };
 
@@ -676,7 +658,7 @@ struct KUMOExecMode_t {
 
   static constexpr auto fields() {
     using R = KUMOExecMode_t;
-    return std::tuple{Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::OpenName}};
+    return kt::listOf(Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::OpenName});
   }
 };
 
@@ -686,7 +668,7 @@ struct KUMOResetLevel_t {
 
   static constexpr auto fields() {
     using R = KUMOResetLevel_t;
-    return std::tuple{Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::Name}};
+    return kt::listOf(Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::Name});
   }
 };
 
@@ -697,8 +679,8 @@ struct KUMOException_t {
 
   static constexpr auto fields() {
     using R = KUMOException_t;
-    return std::tuple{Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::Name},
-                      Field{"vector", &R::vector}};
+    return kt::listOf(Field{"number", &R::number}, Field{"name", &R::name, 0, Wire::Name},
+                      Field{"vector", &R::vector});
   }
 };
 
@@ -710,9 +692,9 @@ struct KUMOPipeStage_t {
 
   static constexpr auto fields() {
     using R = KUMOPipeStage_t;
-    return std::tuple{Field{"id", &R::id, kVersion6}, Field{"name", &R::name, 0, Wire::OpenThenName},
+    return kt::listOf(Field{"id", &R::id, kVersion6}, Field{"name", &R::name, 0, Wire::OpenThenName},
                       Field{"value", &R::value, 0, Wire::Plain, Show::Hidden},
-                      Field{"contentInfoRegisterId", &R::contentInfoRegisterId, kVersion6}};
+                      Field{"contentInfoRegisterId", &R::contentInfoRegisterId, kVersion6});
   }
 };
 
@@ -722,8 +704,8 @@ struct KUMOPipeStageField_t {
 
   static constexpr auto fields() {
     using R = KUMOPipeStageField_t;
-    return std::tuple{Field{"pipeStageId", &R::pipeStageId, kVersion6},
-                      Field{"registerId", &R::registerId, kVersion6}};
+    return kt::listOf(Field{"pipeStageId", &R::pipeStageId, kVersion6},
+                      Field{"registerId", &R::registerId, kVersion6});
   }
 };
 
@@ -734,8 +716,8 @@ struct KUMOSimulationInfo_t {
 
   static constexpr auto fields() {
     using R = KUMOSimulationInfo_t;
-    return std::tuple{Field{"id", &R::id, kVersion7}, Field{"name", &R::name, kVersion7, Wire::Name},
-                      Field{"description", &R::description, kVersion7}};
+    return kt::listOf(Field{"id", &R::id, kVersion7}, Field{"name", &R::name, kVersion7, Wire::Name},
+                      Field{"description", &R::description, kVersion7});
   }
 };
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <tuple>
 
 #include "components/view/interface.h"
 
@@ -15,9 +14,9 @@ struct KUMOProfileSetupEntry_t {
 
   static constexpr auto fields() {
     using R = KUMOProfileSetupEntry_t;
-    return std::tuple{Field{"value1", &R::value1}, Field{"value2", &R::value2}, Field{"value3", &R::value3},
+    return kt::listOf(Field{"value1", &R::value1}, Field{"value2", &R::value2}, Field{"value3", &R::value3},
                       Field{"address1", &R::address1, 0, Wire::Address},
-                      Field{"address2", &R::address2, 0, Wire::Address}};
+                      Field{"address2", &R::address2, 0, Wire::Address});
   }
 };
 
@@ -28,11 +27,11 @@ struct KUMOTraceEntry_t {
 
   static constexpr auto fields() {
     using R = KUMOTraceEntry_t;
-    return std::tuple{Field{"kind", &R::kind},
+    return kt::listOf(Field{"kind", &R::kind},
                       Field{"location", &R::location, 0, Wire::Plain, Show::Plain,
                             [](const R& entry) { return entry.kind == 0; }},
                       Field{"value", &R::value, 0, Wire::Plain, Show::Plain,
-                            [](const R& entry) { return entry.kind == 1; }}};
+                            [](const R& entry) { return entry.kind == 1; }});
   }
 };
 
@@ -43,8 +42,8 @@ struct KUMOProfileAccessEntry_t {
 
   static constexpr auto fields() {
     using R = KUMOProfileAccessEntry_t;
-    return std::tuple{Field{"key", &R::key, kVersion6}, Field{"value1", &R::value1, kVersion6, Wire::Address},
-                      Field{"value2", &R::value2, kVersion6, Wire::Address}};
+    return kt::listOf(Field{"key", &R::key, kVersion6}, Field{"value1", &R::value1, kVersion6, Wire::Address},
+                      Field{"value2", &R::value2, kVersion6, Wire::Address});
   }
 };
 using KUMOProfileRegAccessEntry_t = KUMOProfileAccessEntry_t<uint32_t>;
@@ -58,9 +57,9 @@ struct KUMOInstructionResultEntry_t {
 
   static constexpr auto fields() {
     using R = KUMOInstructionResultEntry_t;
-    return std::tuple{Field{"id", &R::id, kVersion6}, Field{"text1", &R::text1, kVersion6},
+    return kt::listOf(Field{"id", &R::id, kVersion6}, Field{"text1", &R::text1, kVersion6},
                       Field{"text2", &R::text2, kVersion6},
-                      Field{"value", &R::value, kVersion6, Wire::Address}};
+                      Field{"value", &R::value, kVersion6, Wire::Address});
   }
 };
 

@@ -19,8 +19,8 @@ struct EnumElementInfo {
 
   static auto fields() {
     using R = EnumElementInfo;
-    return std::tuple{required("value", &R::value), optional("symbol", &R::symbol),
-                      optional("description", &R::description)};
+    return kt::listOf(required("value", &R::value), optional("symbol", &R::symbol),
+                      optional("description", &R::description));
   }
 };
 
@@ -34,9 +34,9 @@ struct ValueInfo {
 
   static auto fields() {
     using R = ValueInfo;
-    return std::tuple{required("type", &R::type), optional("description", &R::description),
+    return kt::listOf(required("type", &R::type), optional("description", &R::description),
                       optional("enums", &R::enums), optional("optional", &R::isOptional),
-                      optional("defval", &R::defval)};
+                      optional("defval", &R::defval));
   }
 };
 
@@ -48,8 +48,8 @@ struct FunctionInfo {
 
   static auto fields() {
     using R = FunctionInfo;
-    return std::tuple{required("description", &R::description), required("args", &R::args),
-                      written("errors", &R::errors), required("retval", &R::retval)};
+    return kt::listOf(required("description", &R::description), required("args", &R::args),
+                      written("errors", &R::errors), required("retval", &R::retval));
   }
 };
 

@@ -205,8 +205,8 @@ struct FunctionSupportRequest {
   std::string name;
   std::vector<std::string> args;
   static auto fields() {
-    return std::tuple{required("name", &FunctionSupportRequest::name),
-                      optional("args", &FunctionSupportRequest::args)};
+    return kt::listOf(required("name", &FunctionSupportRequest::name),
+                      optional("args", &FunctionSupportRequest::args));
   }
 };
 }  // namespace

@@ -51,8 +51,8 @@ struct InstanceInfo {
   std::string instName;
 
   static auto fields() {
-    return std::tuple{required("instId", &InstanceInfo::instId),
-                      required("instName", &InstanceInfo::instName)};
+    return kt::listOf(required("instId", &InstanceInfo::instId),
+                      required("instName", &InstanceInfo::instName));
   }
 };
 
@@ -71,9 +71,9 @@ struct CppInterfacePointer {
 
   static auto fields() {
     using R = CppInterfacePointer;
-    return std::tuple{required("pointer", &R::pointer), required("typeidName", &R::typeidName),
+    return kt::listOf(required("pointer", &R::pointer), required("typeidName", &R::typeidName),
                       required("typeidHashCode", &R::typeidHashCode), required("sizeof", &R::size),
-                      required("pid", &R::pid)};
+                      required("pid", &R::pid));
   }
 };
 
@@ -141,7 +141,7 @@ class SorelIncomingRequest {
       else
         getOptionalArg(field.name, record.*field.member);
     };
-    std::apply([&](const auto&... field) { (take(field), ...); }, R::fields());
+    R::fields()([&](const auto&... field) { (take(field), ...); });
     return record;
   }
   const ObjectReader& args() const { return args_; }

@@ -21,7 +21,7 @@ struct InstantiationParameterValue {
 
   static auto fields() {
     using R = InstantiationParameterValue;
-    return std::tuple{required("name", &R::name), required("value", &R::value)};
+    return kt::listOf(required("name", &R::name), required("value", &R::value));
   }
 };
 
@@ -33,8 +33,8 @@ struct InstantiationMessage {
 
   static auto fields() {
     using R = InstantiationMessage;
-    return std::tuple{written("code", &R::code), required("message", &R::message),
-                      optional("parameterName", &R::parameterName), written("severity", &R::severity)};
+    return kt::listOf(written("code", &R::code), required("message", &R::message),
+                      optional("parameterName", &R::parameterName), written("severity", &R::severity));
   }
 };
 
@@ -45,7 +45,7 @@ struct InstantiationResult {
 
   static auto fields() {
     using R = InstantiationResult;
-    return std::tuple{required("success", &R::success), required("errors", &R::errors)};
+    return kt::listOf(required("success", &R::success), required("errors", &R::errors));
   }
 };
 

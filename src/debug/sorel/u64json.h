@@ -7,7 +7,7 @@
 //   struct InstanceInfo {
 //     uint64_t instId = 0;
 //     std::string instName;
-//     static auto fields() { return std::tuple{required("instId", &InstanceInfo::instId), ...}; }
+//     static auto fields() { return kt::listOf(required("instId", &InstanceInfo::instId), ...); }
 //   };
 #pragma once
 
@@ -18,12 +18,12 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 #include <variant>
 #include <vector>
 
 #include "debug/sorel/errors.h"
+#include "framework/list_of.h"
 
 namespace sorel {
 
@@ -340,11 +340,9 @@ void SorelU64JsonWriter::write(const T& value) {
     putWords(value);
   } else if constexpr (Record<T>) {
     Container object = beginObject();
-    std::apply(
-        [&](const auto&... field) {
-          ((isWritten(field, value) ? object.member(field.name, value.*field.member) : void()), ...);
-        },
-        T::fields());
+    T::fields()([&](const auto&... field) {
+      ((isWritten(field, value) ? object.member(field.name, value.*field.member) : void()), ...);
+    });
   } else if constexpr (requires { value.has_value(); }) {
     write(*value);
   } else if constexpr (Map<T> || std::is_same_v<T, Members>) {
@@ -381,13 +379,11 @@ void SorelU64JsonReader::read(T& value) {
     value = readU64Array();
   } else if constexpr (Record<T>) {
     ObjectReader object = openObject();
-    std::apply(
-        [&](const auto&... field) {
-          ((field.required ? object.get(field.name, value.*field.member)
-                           : void(object.getOptional(field.name, value.*field.member))),
-           ...);
-        },
-        T::fields());
+    T::fields()([&](const auto&... field) {
+      ((field.required ? object.get(field.name, value.*field.member)
+                       : void(object.getOptional(field.name, value.*field.member))),
+       ...);
+    });
   } else if constexpr (requires { value.has_value(); }) {
     read(value.emplace());
   } else if constexpr (Map<T>) {

@@ -79,7 +79,7 @@ TEST(U64Json, ConvertsNumbersOnlyWhereNothingIsLost) {
 struct Leaf {
   uint64_t id = kNone;
   std::string note;
-  static auto fields() { return std::tuple{required("id", &Leaf::id), optional("note", &Leaf::note)}; }
+  static auto fields() { return kt::listOf(required("id", &Leaf::id), optional("note", &Leaf::note)); }
 };
 struct Tree {
   std::string name;
@@ -88,9 +88,9 @@ struct Tree {
   std::optional<Leaf> crown;
   SorelValue extra;
   static auto fields() {
-    return std::tuple{required("name", &Tree::name), optional("parent", &Tree::parent),
+    return kt::listOf(required("name", &Tree::name), optional("parent", &Tree::parent),
                       optional("leaves", &Tree::leaves), optional("crown", &Tree::crown),
-                      optional("extra", &Tree::extra)};
+                      optional("extra", &Tree::extra));
   }
 };
 

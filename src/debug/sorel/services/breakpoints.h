@@ -19,8 +19,8 @@ struct BreakpointAction {
   uint64_t esId = kNone;
 
   static auto fields() {
-    return std::tuple{required("action", &BreakpointAction::action),
-                      optional("esId", &BreakpointAction::esId)};
+    return kt::listOf(required("action", &BreakpointAction::action),
+                      optional("esId", &BreakpointAction::esId));
   }
 };
 
@@ -33,8 +33,8 @@ struct BreakpointConditionInfo {
 
   static auto fields() {
     using R = BreakpointConditionInfo;
-    return std::tuple{required("name", &R::name), required("type", &R::type),
-                      required("description", &R::description), optional("bptTypes", &R::bptTypes)};
+    return kt::listOf(required("name", &R::name), required("type", &R::type),
+                      required("description", &R::description), optional("bptTypes", &R::bptTypes));
   }
 };
 
@@ -64,17 +64,11 @@ struct BreakpointInfo {
 
   static auto fields() {
     using R = BreakpointInfo;
-    return std::tuple{required("bptId", &R::bptId),
-                      required("instId", &R::instId),
-                      required("type", &R::type),
-                      optional("address", &R::address),
-                      optional("spaceId", &R::spaceId),
-                      optional("size", &R::size),
-                      optional("rwMode", &R::rwMode),
-                      optional("rscId", &R::rscId),
-                      optional("dontStop", &R::dontStop),
-                      optional("noCallback", &R::noCallback),
-                      optional("conditions", &R::conditions)};
+    return kt::listOf(
+        required("bptId", &R::bptId), required("instId", &R::instId), required("type", &R::type),
+        optional("address", &R::address), optional("spaceId", &R::spaceId), optional("size", &R::size),
+        optional("rwMode", &R::rwMode), optional("rscId", &R::rscId), optional("dontStop", &R::dontStop),
+        optional("noCallback", &R::noCallback), optional("conditions", &R::conditions));
   }
 };
 

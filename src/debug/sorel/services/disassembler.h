@@ -14,8 +14,8 @@ struct DisassemblyMode {
   std::string description;
 
   static auto fields() {
-    return std::tuple{required("name", &DisassemblyMode::name),
-                      required("description", &DisassemblyMode::description)};
+    return kt::listOf(required("name", &DisassemblyMode::name),
+                      required("description", &DisassemblyMode::description));
   }
 };
 
@@ -26,8 +26,8 @@ struct DisassemblyLine {
 
   static auto fields() {
     using R = DisassemblyLine;
-    return std::tuple{required("addr", &R::addr), required("opcode", &R::opcode),
-                      required("disass", &R::disass)};
+    return kt::listOf(required("addr", &R::addr), required("opcode", &R::opcode),
+                      required("disass", &R::disass));
   }
 };
 

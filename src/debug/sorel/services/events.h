@@ -25,9 +25,9 @@ struct EventSourceFieldInfo {
 
   static auto fields() {
     using R = EventSourceFieldInfo;
-    return std::tuple{required("name", &R::name), required("type", &R::type),
+    return kt::listOf(required("name", &R::name), required("type", &R::type),
                       required("size", &R::sizeInBytes), optional("description", &R::description),
-                      optional("enums", &R::enums)};
+                      optional("enums", &R::enums));
   }
 };
 
@@ -43,10 +43,10 @@ struct EventSourceInfo {
 
   static auto fields() {
     using R = EventSourceInfo;
-    return std::tuple{required("name", &R::name),       required("fields", &R::fieldInfos),
+    return kt::listOf(required("name", &R::name), required("fields", &R::fieldInfos),
                       required("evSrcId", &R::evSrcId), optional("description", &R::description),
-                      optional("format", &R::format),   optional("counter", &R::counter),
-                      optional("options", &R::options)};
+                      optional("format", &R::format), optional("counter", &R::counter),
+                      optional("options", &R::options));
   }
 };
 
@@ -59,11 +59,11 @@ struct EventCounterMode {
 
   static auto fields() {
     using R = EventCounterMode;
-    return std::tuple{optional("overflowReload", &R::overflowReload),
+    return kt::listOf(optional("overflowReload", &R::overflowReload),
                       optional("overflowDisableTrace", &R::overflowDisableTrace),
                       optional("overflowStopSim", &R::overflowStopSim),
                       optional("overflowTrace", &R::overflowTrace),
-                      optional("nonOverflowTrace", &R::nonOverflowTrace)};
+                      optional("nonOverflowTrace", &R::nonOverflowTrace));
   }
 };
 
@@ -84,11 +84,11 @@ struct EventStreamSettings {
 
   static auto fields() {
     using R = EventStreamSettings;
-    return std::tuple{required("evSrcId", &R::evSrcId),     required("ecInstId", &R::ecInstId),
+    return kt::listOf(required("evSrcId", &R::evSrcId), required("ecInstId", &R::ecInstId),
                       optional("fields", &R::wantedFields), optional("ecFunc", &R::ecFunc),
-                      optional("syncEc", &R::syncEc),       optional("counter", &R::isCounter),
-                      optional("startVal", &R::startVal),   optional("counterMode", &R::counterMode),
-                      optional("disable", &R::isDisabled),  optional("options", &R::options)};
+                      optional("syncEc", &R::syncEc), optional("counter", &R::isCounter),
+                      optional("startVal", &R::startVal), optional("counterMode", &R::counterMode),
+                      optional("disable", &R::isDisabled), optional("options", &R::options));
   }
 };
 
@@ -132,8 +132,8 @@ struct SimulationTimeObject {
 
   static auto fields() {
     using R = SimulationTimeObject;
-    return std::tuple{required("ticks", &R::ticks), required("tickHz", &R::tickHz),
-                      required("running", &R::running)};
+    return kt::listOf(required("ticks", &R::ticks), required("tickHz", &R::tickHz),
+                      required("running", &R::running));
   }
 };
 

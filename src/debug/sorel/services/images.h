@@ -22,9 +22,9 @@ struct ImageMetaInfo {
 
   static auto fields() {
     using R = ImageMetaInfo;
-    return std::tuple{required("path", &R::path), required("instanceSideFile", &R::instanceSideFile),
+    return kt::listOf(required("path", &R::path), required("instanceSideFile", &R::instanceSideFile),
                       required("instId", &R::instId), optional("rawAddr", &R::rawAddr),
-                      optional("rawSpaceId", &R::rawSpaceId)};
+                      optional("rawSpaceId", &R::rawSpaceId));
   }
 };
 
@@ -34,7 +34,7 @@ struct ImageReadResult {
   uint64_t size = 0;  // in bytes
 
   static auto fields() {
-    return std::tuple{required("data", &ImageReadResult::data), required("size", &ImageReadResult::size)};
+    return kt::listOf(required("data", &ImageReadResult::data), required("size", &ImageReadResult::size));
   }
 };
 

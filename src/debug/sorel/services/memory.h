@@ -23,15 +23,11 @@ struct MemorySpaceInfo {
 
   static auto fields() {
     using R = MemorySpaceInfo;
-    return std::tuple{required("spaceId", &R::spaceId),
-                      required("name", &R::name),
-                      optional("description", &R::description),
-                      optional("minAddr", &R::minAddr),
-                      optional("maxAddr", &R::maxAddr),
-                      optional("canonicalMsn", &R::canonicalMsn),
-                      optional("endianness", &R::endianness),
-                      optional("attrib", &R::attrib),
-                      optional("attribDefaults", &R::attribDefaults)};
+    return kt::listOf(required("spaceId", &R::spaceId), required("name", &R::name),
+                      optional("description", &R::description), optional("minAddr", &R::minAddr),
+                      optional("maxAddr", &R::maxAddr), optional("canonicalMsn", &R::canonicalMsn),
+                      optional("endianness", &R::endianness), optional("attrib", &R::attrib),
+                      optional("attribDefaults", &R::attribDefaults));
   }
 };
 
@@ -68,8 +64,8 @@ class SorelInstanceMemory final : public SorelAddOn {
 
     static auto fields() {
       using R = AddressTranslation;
-      return std::tuple{required("inSpaceId", &R::inSpaceId), required("outSpaceId", &R::outSpaceId),
-                        required("description", &R::description)};
+      return kt::listOf(required("inSpaceId", &R::inSpaceId), required("outSpaceId", &R::outSpaceId),
+                        required("description", &R::description));
     }
   };
 

@@ -27,12 +27,9 @@ struct ParameterInfo {
 
   static auto fields() {
     using R = ParameterInfo;
-    return std::tuple{optional("defaultData", &R::defaultData),
-                      optional("defaultString", &R::defaultString),
-                      optional("min", &R::min),
-                      optional("max", &R::max),
-                      optional("initOnly", &R::initOnly),
-                      optional("topology", &R::topology)};
+    return kt::listOf(optional("defaultData", &R::defaultData), optional("defaultString", &R::defaultString),
+                      optional("min", &R::min), optional("max", &R::max), optional("initOnly", &R::initOnly),
+                      optional("topology", &R::topology));
   }
 };
 
@@ -46,9 +43,9 @@ struct RegisterInfo {
 
   static auto fields() {
     using R = RegisterInfo;
-    return std::tuple{optional("canonicalRn", &R::canonicalRn), optional("lsbOffset", &R::lsbOffset),
-                      optional("writeMask", &R::writeMask),     optional("resetData", &R::resetData),
-                      optional("resetString", &R::resetString), optional("addressOffset", &R::addressOffset)};
+    return kt::listOf(optional("canonicalRn", &R::canonicalRn), optional("lsbOffset", &R::lsbOffset),
+                      optional("writeMask", &R::writeMask), optional("resetData", &R::resetData),
+                      optional("resetString", &R::resetString), optional("addressOffset", &R::addressOffset));
   }
 };
 
@@ -73,20 +70,13 @@ struct ResourceInfo {
 
   static auto fields() {
     using R = ResourceInfo;
-    return std::tuple{optional("rscId", &R::rscId),
-                      required("name", &R::name),
-                      required("cname", &R::cname),
-                      optional("description", &R::description),
-                      optional("format", &R::format),
-                      required("bitWidth", &R::bitWidth),
-                      optional("type", &R::type),
-                      optional("enums", &R::enums),
-                      optional("rwMode", &R::rwMode),
-                      optional("subRscId", &R::subRscId),
-                      optional("tags", &R::tags),
-                      optional("parentRscId", &R::parentRscId),
-                      optional("parameterInfo", &R::parameterInfo),
-                      optional("registerInfo", &R::registerInfo)};
+    return kt::listOf(optional("rscId", &R::rscId), required("name", &R::name), required("cname", &R::cname),
+                      optional("description", &R::description), optional("format", &R::format),
+                      required("bitWidth", &R::bitWidth), optional("type", &R::type),
+                      optional("enums", &R::enums), optional("rwMode", &R::rwMode),
+                      optional("subRscId", &R::subRscId), optional("tags", &R::tags),
+                      optional("parentRscId", &R::parentRscId), optional("parameterInfo", &R::parameterInfo),
+                      optional("registerInfo", &R::registerInfo));
   }
 };
 
@@ -98,8 +88,8 @@ struct ResourceGroupInfo {
 
   static auto fields() {
     using R = ResourceGroupInfo;
-    return std::tuple{required("name", &R::name), required("cname", &R::cname),
-                      optional("description", &R::description), required("resourceList", &R::resourceList)};
+    return kt::listOf(required("name", &R::name), required("cname", &R::cname),
+                      optional("description", &R::description), required("resourceList", &R::resourceList));
   }
 };
 
@@ -111,8 +101,8 @@ struct ResourceReadResult {
 
   static auto fields() {
     using R = ResourceReadResult;
-    return std::tuple{required("data", &R::data), optional("strings", &R::strings),
-                      optional("undefinedBits", &R::undefinedBits), optional("error", &R::error)};
+    return kt::listOf(required("data", &R::data), optional("strings", &R::strings),
+                      optional("undefinedBits", &R::undefinedBits), optional("error", &R::error));
   }
 };
 

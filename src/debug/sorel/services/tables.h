@@ -25,14 +25,10 @@ struct TableColumnInfo {
 
   static auto fields() {
     using R = TableColumnInfo;
-    return std::tuple{required("name", &R::name),
-                      required("description", &R::description),
-                      required("type", &R::type),
-                      required("bitWidth", &R::bitWidth),
-                      optional("rwMode", &R::rwMode),
-                      optional("format", &R::format),
-                      optional("formatShort", &R::formatShort),
-                      optional("formatLong", &R::formatLong)};
+    return kt::listOf(required("name", &R::name), required("description", &R::description),
+                      required("type", &R::type), required("bitWidth", &R::bitWidth),
+                      optional("rwMode", &R::rwMode), optional("format", &R::format),
+                      optional("formatShort", &R::formatShort), optional("formatLong", &R::formatLong));
   }
 };
 
@@ -46,15 +42,11 @@ struct TableInfo {
 
   static auto fields() {
     using R = TableInfo;
-    return std::tuple{required("name", &R::name),
-                      required("description", &R::description),
-                      required("tableId", &R::tableId),
-                      required("columns", &R::columns),
-                      required("minIndex", &R::minIndex),
-                      required("maxIndex", &R::maxIndex),
+    return kt::listOf(required("name", &R::name), required("description", &R::description),
+                      required("tableId", &R::tableId), required("columns", &R::columns),
+                      required("minIndex", &R::minIndex), required("maxIndex", &R::maxIndex),
                       optional("indexFormatHint", &R::indexFormatHint),
-                      optional("formatShort", &R::formatShort),
-                      optional("formatLong", &R::formatLong)};
+                      optional("formatShort", &R::formatShort), optional("formatLong", &R::formatLong));
   }
 };
 
@@ -64,7 +56,7 @@ struct TableRecord {
   SorelValueMap row;
 
   static auto fields() {
-    return std::tuple{required("index", &TableRecord::index), required("row", &TableRecord::row)};
+    return kt::listOf(required("index", &TableRecord::index), required("row", &TableRecord::row));
   }
 };
 
@@ -75,8 +67,8 @@ struct TableCellError {
 
   static auto fields() {
     using R = TableCellError;
-    return std::tuple{required("index", &R::index), required("name", &R::name),
-                      required("errorCode", &R::errorCode)};
+    return kt::listOf(required("index", &R::index), required("name", &R::name),
+                      required("errorCode", &R::errorCode));
   }
 };
 
@@ -85,14 +77,14 @@ struct TableReadResult {
   std::vector<TableCellError> error;
 
   static auto fields() {
-    return std::tuple{required("data", &TableReadResult::data), optional("error", &TableReadResult::error)};
+    return kt::listOf(required("data", &TableReadResult::data), optional("error", &TableReadResult::error));
   }
 };
 
 struct TableWriteResult {
   std::vector<TableCellError> error;
 
-  static auto fields() { return std::tuple{optional("error", &TableWriteResult::error)}; }
+  static auto fields() { return kt::listOf(optional("error", &TableWriteResult::error)); }
 };
 
 class SorelInstanceTable final : public SorelAddOn {
