@@ -1,6 +1,6 @@
-// Clock timers for owners that may have to wait when they are called back, for example for a bus access. Each
-// replaces a ClockTimer, but calls back on a thread of its own. If `signal` returns a number of ticks, they
-// count from its return.
+// Clock timers for owners that may have to wait when they are called back, for example for a bus access. They
+// are used like a ClockTimer, but call back on a thread of their own. If `signal` returns a number of ticks,
+// they count from its return.
 #pragma once
 
 #include "framework/ports.h"

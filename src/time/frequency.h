@@ -51,7 +51,8 @@ class GlobalFrequencySource final : public v1_scheduler::FrequencySource {
   const double frequency_;
 };
 
-/// A source with a fixed ratio to another one, its parent. Without a valid parent, it stands still.
+/// A source with the frequency of another one, its parent, times a ratio. Without a valid parent, it stands
+/// still.
 class FrequencyMultiplier final : public FrequencySourceWithObservers,
                                   private v1_scheduler::FrequencyObserver {
  public:
@@ -84,7 +85,7 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
   bool valid_ = false;
 };
 
-/// Offers a source on a clock output, and tells every component that is or will be connected there.
+/// Offers a source on a clock output, and tells components about it when they are connected there.
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,
                 v1_scheduler::SchedulerInterfaceForComponents& scheduler);
 /// Tells the connected components about the source again.
