@@ -29,7 +29,7 @@ class CacheTags {
   }
 
  private:
-  using Set = std::array<uint32_t, kWays>;  // numbers of lines, the last one used first
+  using Set = std::array<uint32_t, kWays>;  // line numbers, the most recently used first
   static constexpr uint32_t kNone = ~0u;
 
   static uint32_t indexOf(uint32_t address) { return address / kLineSize % kSets; }

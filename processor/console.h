@@ -21,7 +21,7 @@ class Console {
 
   /// The service of a client, if there is one. `output` returns whether it took the text. `input` returns the
   /// number of characters, 0 at the end of the input, or nothing to leave the request to others. `hasInput`
-  /// returns whether `input` has anything, or anybody to ask.
+  /// returns whether `input` has any input, or somebody to ask for it.
   std::function<bool(uint32_t stream, std::string_view text)> output;
   std::function<std::optional<size_t>(std::span<char> buffer)> input;
   std::function<bool()> hasInput;

@@ -14,7 +14,7 @@ namespace {
 
 // How often one instruction can trap in a row before the core counts as locked up. Traps for changing
 // addresses count less: a program that searches the whole address space for memory may cause one for each
-// address.
+// page.
 constexpr int kTrapLimit = 2'000'000, kSameTrap = 100;
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };

@@ -40,7 +40,7 @@ class BlockWriter {
   void add(Core::Op op, int64_t cost = 0) {
     if (refinements_.fetched && op.length) reportFetch(op);
     // The costs so far are added before the next operation that can leave the block or look at the time. This
-    // includes a jump's own cost. Other operations also keep theirs, in case the block ends with them.
+    // includes a jump's own cost. Other operations also store theirs, in case the block is left there.
     if (isJump(op.operation)) costSoFar_ += std::exchange(cost, 0);
     if (costSoFar_ && !isComputation(op.operation)) *end_++ = costOperation(std::exchange(costSoFar_, 0));
     if (cost) op.cost = cost;

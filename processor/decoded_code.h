@@ -50,7 +50,7 @@ struct Core::Op {
 void chooseHandlers(Core::Op* first, Core::Op* end);
 /// The handler for an operation, or for it and the next one if there is a handler for both.
 Core::Op::Handler plainHandler(const Core::Op& op);
-/// Counts the runs of a block, so that it is translated when it is hot.
+/// Starts to count the runs of a block, so that it is translated when it is hot.
 void countRuns(const Core::Op& first);
 /// Replaces a block whose memory has changed, until it is decoded again.
 Core::Op outdatedOperation(uint32_t pc);

@@ -1,7 +1,7 @@
 // The fast path: a handler for each operation, and for each pair of frequent ones. A handler ends with a call
 // of the next one, which the compiler turns into a jump, so the state stays in registers: the core, the
 // operation, the cycles that remain (counted at taken jumps only), and the context with its table of host
-// pages. Everything but plain computation and plain memory accesses goes to a function of the core.
+// pages. Everything but plain computation, plain memory accesses and jumps goes to a function of the core.
 
 #include <algorithm>
 #include <cstring>

@@ -92,7 +92,7 @@ class Writer final : HostRegisters {
   struct Exit {
     Label label;
     const Op* op;
-    int cycles;  // that the code has counted too many
+    int cycles;  // to add back: the code has already subtracted them
     bool startsBlock = false;
   };
 
@@ -371,7 +371,7 @@ class Writer final : HostRegisters {
     jumpByTable(op);
   }
 
-  /// Finds the block at address kA by binary search, since a piece can have many calls of the same function.
+  /// Finds the block at address kA by binary search, since a piece can have many calls to the same function.
   void jumpToOneOf(std::span<const Op* const> targets, const Label& none, const Op& op) {
     if (targets.size() > 1) {
       const size_t half = targets.size() / 2;
@@ -419,13 +419,13 @@ class Writer final : HostRegisters {
     to_.jmp(leaveAt(*block.end, cycles));
   }
 
-  /// Leaves for another block, which may have host code of its own.
+  /// Adds an exit to another block, which may have host code of its own.
   Label leaveFor(const Op& block) {
     exits_.push_back({to_.newLabel(), &block, 0, true});
     return exits_.back().label;
   }
 
-  /// Leaves for an operation's own handler, which then continues with the next operation.
+  /// Adds an exit to an operation's own handler, which then continues with the next operation.
   Label leaveAt(const Op& op, int cycles = 0) {
     exits_.push_back({to_.newLabel(), &op, cycles});
     return exits_.back().label;

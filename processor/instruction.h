@@ -41,11 +41,11 @@ Instruction decode(uint32_t word);
 /// Returns the word of an instruction. Its operands are taken from the same places in `operands`.
 uint32_t encode(Operation operation, uint32_t operands);
 
-/// The registers that an instruction names. Where its format has none, this is 0, which never changes.
+/// The registers that an instruction names. Where its format has none, the number is 0: x0 never changes.
 struct NamedRegisters {
   uint8_t read[2];
   uint8_t written;
-  bool readsControl, writesControl;  // the one that its immediate names
+  bool readsControl, writesControl;  // the control register that the immediate names
 };
 NamedRegisters namedRegisters(uint32_t word);
 

@@ -25,7 +25,7 @@ class Piece {
   Piece(const Op* hot, Core::Context& context);
 
   struct Block {
-    const Op *first, *end;  // `end` isn't translated, or comes after a jump
+    const Op *first, *end;
   };
   const std::vector<Block>& blocks() const { return blocks_; }
   /// The block that starts at an address; null if the piece has none.

@@ -193,7 +193,7 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   if (state.isSaving()) return;
   if (ended_) throw cp::Error("The program had already ended when this checkpoint was saved");
   isOff_ = wasOff && core.asleep();                    // the checkpoint doesn't have the power unit's state
-  if (std::exchange(inPowerReset_, false)) restart();  // a new power unit has switched the core on
+  if (std::exchange(inPowerReset_, false)) restart();  // the power unit may be new, and the core on
 }
 
 void Processor::onReset(int level) {

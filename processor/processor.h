@@ -37,8 +37,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Console& console() { return *console_; }
 
   void loadApplicationFile(const std::string& file) override;
-  /// Loads a program into memory and lets the core start there, until the next reset. Throws a
-  /// kt::ProgramError.
+  /// Loads a program into memory and starts the core there. The next reset starts it at the board's address
+  /// again. Throws a kt::ProgramError.
   void loadProgram(const Program& program, const std::string& name);
 
   /// Use this to look at the core or to change it from outside. It brings a sleeping core up to the present

@@ -121,7 +121,8 @@ bool Core::system(const Op& op) {
       mstatus_ = (mstatus_ & ~(MIE | MPP | (privileged_ ? 0 : MPRV))) | (mstatus_ & MPIE ? MIE : 0) | MPIE;
       pc = mepc_;
       lastTrap_.pc = kNoAddress;
-      if (pc != passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // a handler returns elsewhere
+      // An interrupt may come before the breakpoint is passed. Its handler then returns to the breakpoint.
+      if (pc != passBreakpointAt_) passBreakpointAt_ = kNoAddress;
       chooseContext();
       return false;
     case Operation::illegal:

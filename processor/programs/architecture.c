@@ -72,7 +72,7 @@ static void userMode(void) {
       : "memory");
   CHECK(trapCount == before + 1 && trapCause == 2 && trapAddress == entry);
   CHECK((trapStatus >> 11 & 3) == 0);
-  CHECK(!(trapStatus >> 17 & 1));  // MPRV ends with machine mode
+  CHECK(!(trapStatus >> 17 & 1));  // leaving machine mode clears MPRV
   CHECK(READ_CSR(mstatus) != 0);   // and here the processor is back in machine mode
 }
 
