@@ -15,7 +15,7 @@ inline Tx_Result callDevice(Device& device, uint64_t address, DataTransferRecord
   }
 }
 
-/// Calls the device until all beats are done. It can serve several at once, and counts them in `beatsDone`.
+/// Calls the device once for each beat. A device that serves all of them at once sets `beatsDone` to `beats`.
 template <class Access>
 [[gnu::noinline]] Tx_Result callForManyBeats(Device& device, uint64_t address, DataTransferRecord& record) {
   uint8_t* const data = record.data;

@@ -69,7 +69,8 @@ class RegisterBank final : public Device {
   explicit RegisterBank(kt::WroughtComponent& device, RegisterRules rules = {}, Range offsets = Range::all(),
                         RegisterHooks hooks = {});
 
-  /// The attributes of the access that a register's function serves; empty if a debugger looks at the device.
+  /// The attributes of the access that a register's function serves; the default ones if a debugger looks at
+  /// the device.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
   /// False if a debugger looks at the device itself.
   bool isAccessedOverBus() const { return attributes_ != &kNobody; }

@@ -1,5 +1,5 @@
 // How a memory page serves rare accesses: cache maintenance, atomic operations and requests for host memory.
-// If a slave tracks writes or has memory with a latency, all its accesses come here.
+// All accesses come here if the slave tracks writes, or if the page has a latency or is watched for writes.
 #include <array>
 #include <utility>
 

@@ -141,7 +141,7 @@ struct AccessExtras {
   bool isSpecial() const { return operation != Operation::Default || userPayload || asksForHostMemory; }
 };
 
-/// The data of an access, and what else its target returns. Hops pass the record on unchanged.
+/// The data of an access, and what else its target returns. All hops pass on the same record.
 struct DataTransferRecord {
   uint8_t* data = nullptr;         // beats * beatSize() bytes, read into or written from
   uint32_t beats = 1;              // 0 moves no data and only looks for the route

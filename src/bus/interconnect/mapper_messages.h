@@ -16,7 +16,8 @@
 
 namespace tq {
 
-/// Only the mapper's first input takes part.
+/// Of the mapper's inputs, only the first forwards messages and snoops. The controller can send to all of
+/// them.
 class MapperMessages final : private DVMNode {
  public:
   MapperMessages(kt::Component& mapper, const kt::Params& params, TQBusMapperControl& control,

@@ -30,7 +30,7 @@ class BusMasterObserver {
 
 class BusMaster final : public kt::WroughtComponent, public BusNode {
  public:
-  /// Callers choose whether fast memory may serve them. Plain generators always use the bus.
+  /// Callers choose whether fast memory may serve them. `TransactionGenerator` always uses the bus.
   enum class Way { ByFastMemory, ByBus };
 
   static const kt::ComponentType& type();
