@@ -37,8 +37,8 @@ BusNode::~BusNode() {
 
 void BusNode::answerProbe() {
   BusTopology& topology = *topology_;
-  if (topology.underWay_.empty()) return;
-  Link& link = *topology.underWay_.back();
+  if (topology.followedLinks_.empty()) return;
+  Link& link = *topology.followedLinks_.back();
   if (std::exchange(topology.expectsAnswer_, false)) {
     link.target = this;
   } else {
@@ -67,7 +67,7 @@ BusNode::Link* BusNode::discoverDownstream(bool isConnected, bool offersSnoops,
                                            const std::function<void(DataTransferRecord&)>& send) {
   BusTopology& topology = *topology_;
   Link& link = topology.links_.emplace_back(Link{.source = this, .offersSnoops = offersSnoops});
-  topology.underWay_.push_back(&link);
+  topology.followedLinks_.push_back(&link);
   const bool expectedBefore = std::exchange(topology.expectsAnswer_, isConnected);
   if (isConnected) {
     AccessExtras extras{.isProbe = true};
@@ -75,7 +75,7 @@ BusNode::Link* BusNode::discoverDownstream(bool isConnected, bool offersSnoops,
     send(record);
   }
   const bool isUnanswered = std::exchange(topology.expectsAnswer_, expectedBefore);
-  topology.underWay_.pop_back();
+  topology.followedLinks_.pop_back();
   if (isUnanswered) {
     link.target = topology.anonymous_.emplace_back(new BusNode).get();
   }

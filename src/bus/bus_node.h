@@ -95,7 +95,7 @@ class BusTopology {
   std::vector<BusNode*> nodes_;
   std::vector<std::unique_ptr<BusNode>> anonymous_;
   std::deque<BusNode::Link> links_;
-  std::vector<BusNode::Link*> underWay_;  // those that a probe is following now, the latest last
+  std::vector<BusNode::Link*> followedLinks_;  // those that a probe is following now, the latest last
   bool expectsAnswer_ = false;
   bool isDiscovered_ = false;
   std::set<Message> suppressed_;

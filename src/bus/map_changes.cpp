@@ -2,20 +2,20 @@
 
 namespace tq {
 
-void MapChanges::tell(Range changed) {
+void MapChanges::report(Range changed) {
   if (changed.empty() || upstream_.busMapChanged.isUnbound()) return;
-  if (isTelling_) return untold_.push_back(changed);
-  isTelling_ = true;
+  if (isReporting_) return unreported_.push_back(changed);
+  isReporting_ = true;
   upstream_.busMapChanged(changed.first, changed.size());
   // If a bus leads back to itself, every change returns here. To end this, the last report covers everything.
-  constexpr size_t kMost = 64;
-  for (size_t next = 0; next < untold_.size(); ++next) {
-    const Range range = next < kMost ? untold_[next] : Range::all();
+  constexpr size_t kMaxReports = 64;
+  for (size_t next = 0; next < unreported_.size(); ++next) {
+    const Range range = next < kMaxReports ? unreported_[next] : Range::all();
     upstream_.busMapChanged(range.first, range.size());
-    if (next == kMost) break;
+    if (next == kMaxReports) break;
   }
-  untold_.clear();
-  isTelling_ = false;
+  unreported_.clear();
+  isReporting_ = false;
 }
 
 }  // namespace tq

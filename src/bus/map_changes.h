@@ -12,12 +12,12 @@ class MapChanges {
   explicit MapChanges(Bus& upstream) : upstream_(upstream) {}
 
   /// A master may cause another change while it is being told about this one. That change is reported next.
-  void tell(Range changed);
+  void report(Range changed);
 
  private:
   Bus& upstream_;
-  std::vector<Range> untold_;
-  bool isTelling_ = false;
+  std::vector<Range> unreported_;
+  bool isReporting_ = false;
 };
 
 }  // namespace tq

@@ -57,7 +57,7 @@ void MemoryPage::regionsChanged() {
   };
   const auto before = endPoints();
   findParts();
-  if (std::exchange(handedOut_, false) || before != endPoints()) slave_.takeBack(Range::page(base_));
+  if (std::exchange(hasDirectUsers_, false) || before != endPoints()) slave_.takeBack(Range::page(base_));
 }
 
 void MemoryPage::fill() {
@@ -131,7 +131,7 @@ Tx_Result MemoryPage::accessMemory(const Part& found, uint64_t address, DataTran
     } else {
       record.directWritePtr = part.writable;
     }
-    handedOut_ = true;
+    hasDirectUsers_ = true;
   }
   return record.finish(Tx_Result::OK);
 }
@@ -146,7 +146,7 @@ Tx_Result MemoryPage::accessDevice(uint64_t address, DataTransferRecord& record)
   }
   const uint32_t resets = slave_.resets_;
   const Tx_Result result = callForEachBeat<Access>(slave_.device_, address, record);
-  if (record.directReadPtr || record.directWritePtr) handedOut_ = true;  // the device's own memory
+  if (record.directReadPtr || record.directWritePtr) hasDirectUsers_ = true;  // the device's own memory
   return resets == slave_.resets_ ? result : Tx_Result::RESET_OCCURRED;
 }
 
@@ -176,9 +176,10 @@ const uint8_t* MemoryPage::readStorage(uint64_t address, uint64_t& end) {
 }
 
 uint8_t* MemoryPage::writeStorage(uint64_t address, uint64_t& end) {
-  tellOfWrite();
+  reportWrite();
   // A processor may have translated code from this page.
-  if (std::exchange(handedOut_, false) || slave_.storage_.isOpen(base_)) slave_.takeBack(Range::page(base_));
+  if (std::exchange(hasDirectUsers_, false) || slave_.storage_.isOpen(base_))
+    slave_.takeBack(Range::page(base_));
   const Part& part = partWithStorage(address);
   end = part.range.last + 1;
   isWritten_ = true;

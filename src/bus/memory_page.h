@@ -51,7 +51,7 @@ class MemoryPage {
   /// Call this when a master gets the host memory: its writes don't pass the page.
   void markWritten() {
     isWritten_ = true;
-    tellOfWrite();
+    reportWrite();
   }
   /// False until the memory is used for the first time.
   bool hasStorage() const { return parts_.front().readable || parts_.back().readable; }
@@ -94,7 +94,7 @@ class MemoryPage {
                           far_atomic::Operation& operation);
   template <class Access>
   void offerHostMemory(uint64_t address, DataTransferRecord& record);
-  void tellOfWrite();
+  void reportWrite();
   void reportUnwritten(uint64_t address, const DataTransferRecord& record);
 
   template <class Access, Tx_Result (MemoryPage::*serve)(uint64_t, DataTransferRecord&)>
@@ -128,9 +128,9 @@ class MemoryPage {
   BusSlave& slave_;
   const uint64_t base_;
   std::vector<Part> parts_;
-  uint8_t* storage_ = nullptr;  // the page's own; null until needed
-  bool isWritten_ = false;      // `storage_` may contain more than the fill pattern
-  bool handedOut_ = false;      // masters may hold pointers to the page
+  uint8_t* storage_ = nullptr;   // the page's own; null until needed
+  bool isWritten_ = false;       // `storage_` may contain more than the fill pattern
+  bool hasDirectUsers_ = false;  // masters may hold pointers to the page
   bool hasLatency_ = false;
   bool isWatched_ = false;                             // a master wants to be told about the next write
   std::unique_ptr<std::bitset<kPageSize>> unwritten_;  // null unless the slave tracks this

@@ -58,8 +58,8 @@ template <class Access>
 bool RegisterBank::accepts(Transaction<Access> transaction) const {
   const auto& [sizes, place] = rulesFor<Access>();
   const uint32_t size = transaction.size();
-  const uint32_t grain = place == Place::Aligned ? size : place == Place::AtWords ? 4 : 1;
-  return (size & sizes) != 0 && (transaction.address & (grain - 1)) == 0 &&
+  const uint32_t alignment = place == Place::Aligned ? size : place == Place::AtWords ? 4 : 1;
+  return (size & sizes) != 0 && (transaction.address & (alignment - 1)) == 0 &&
          (!rules_.mustBePrivileged || transaction.isPrivileged());
 }
 
@@ -97,13 +97,13 @@ Tx_Result RegisterBank::answer(ReadTransaction transaction) {
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   const uint64_t value = row ? row->read(device_) : 0;
-  attributes_ = &kNobody;
+  attributes_ = &kNoAccess;
   return transaction.size() == 4 ? transaction.setReturnData32(static_cast<uint32_t>(value))
-                                 : answerPart(transaction, row, value);
+                                 : answerOtherSize(transaction, row, value);
 }
 
-Tx_Result RegisterBank::answerPart(ReadTransaction transaction, const kt::Register* row,
-                                   uint64_t value) const {
+Tx_Result RegisterBank::answerOtherSize(ReadTransaction transaction, const kt::Register* row,
+                                        uint64_t value) const {
   if (transaction.size() > 4) return transaction.setReturnData64(value);
   const uint64_t lane = rules_.narrowReadsGetLowestBits || !row ? 0 : (transaction.address - row->offset) % 4;
   return ReadTransaction{lane, transaction.record}.setReturnData32(static_cast<uint32_t>(value));
@@ -117,7 +117,7 @@ Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();
   if (row) row->write(device_, transaction.writtenData());
-  attributes_ = &kNobody;
+  attributes_ = &kNoAccess;
   accessSize_ = 4;
   return Tx_Result::OK;
 }

@@ -17,9 +17,9 @@ namespace tq {
 
 /// Where an access may begin.
 enum class Place : uint8_t {
-  Aligned,           // at a multiple of its size
-  AtWords,           // at a multiple of 4, however narrow it is
-  LostBetweenWords,  // anywhere, but registers answer only at multiples of 4
+  Aligned,              // at a multiple of its size
+  AtWords,              // at a multiple of 4, however narrow it is
+  IgnoredBetweenWords,  // anywhere, but registers answer only at multiples of 4
   Anywhere
 };
 
@@ -30,7 +30,7 @@ struct AccessRules {
 };
 inline constexpr AccessRules kWords{4};
 inline constexpr AccessRules kAnyAccess{~0u, Place::Anywhere};
-inline constexpr AccessRules kAnyAtWords{~0u, Place::LostBetweenWords};
+inline constexpr AccessRules kAnyAtWords{~0u, Place::IgnoredBetweenWords};
 
 /// The accesses that a device accepts; others end in a bus error and have no effect. A narrow read returns
 /// the bytes that it addresses, a wide one the whole value. A narrow write passes zeros for the upper bytes.
@@ -73,7 +73,7 @@ class RegisterBank final : public Device {
   /// the device.
   const TransactionAttributes& accessAttributes() const { return *attributes_; }
   /// False if a debugger looks at the device itself.
-  bool isAccessedOverBus() const { return attributes_ != &kNobody; }
+  bool isAccessedOverBus() const { return attributes_ != &kNoAccess; }
   /// The size of the current write in bytes, for registers that are half of a wider one.
   uint32_t accessSize() const { return accessSize_; }
 
@@ -84,7 +84,7 @@ class RegisterBank final : public Device {
   template <class Access>
   Tx_Result refuse(Transaction<Access> transaction, Tx_Result result) const;
   Tx_Result answer(ReadTransaction transaction);
-  Tx_Result answerPart(ReadTransaction transaction, const kt::Register* row, uint64_t value) const;
+  Tx_Result answerOtherSize(ReadTransaction transaction, const kt::Register* row, uint64_t value) const;
   Tx_Result answer(WriteTransaction transaction);
   template <class Access>
   const AccessRules& rulesFor() const {
@@ -96,8 +96,9 @@ class RegisterBank final : public Device {
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
     const uint64_t place = transaction.address >> placeBits_;
-    const bool isLost = transaction.address % 4 && rulesFor<Access>().place == Place::LostBetweenWords;
-    if (place < byPlace_.size() && byPlace_[place] && !isLost) return byPlace_[place];
+    const bool isBetweenWords =
+        transaction.address % 4 && rulesFor<Access>().place == Place::IgnoredBetweenWords;
+    if (place < byPlace_.size() && byPlace_[place] && !isBetweenWords) return byPlace_[place];
     reportUnknown(transaction);
     return nullptr;
   }
@@ -114,10 +115,10 @@ class RegisterBank final : public Device {
   const RegisterRules rules_;
   uint32_t placeBits_ = 2;  // a place is a word, or less if registers are closer together
   std::vector<const kt::Register*> byPlace_;
-  const TransactionAttributes* attributes_ = &kNobody;
+  const TransactionAttributes* attributes_ = &kNoAccess;
   uint32_t accessSize_ = 4;
   const RegisterHooks hooks_;
-  static constexpr TransactionAttributes kNobody{};
+  static constexpr TransactionAttributes kNoAccess{};
 };
 
 /// The end of a wire: a bank with the registers of the device's type, or with those in a range of offsets.

@@ -12,8 +12,8 @@ void serveWholeTransactions(Bus& port);
 
 template <class Access, class Component>
 Tx_Result serveAccess(Component& component, DownstreamRequest<Access>& request) {
-  constexpr uint32_t kMostHops = 100;  // in case the bus leads back to itself
-  if (++request.hops > kMostHops) [[unlikely]] {
+  constexpr uint32_t kMaxHops = 100;  // in case the bus leads back to itself
+  if (++request.hops > kMaxHops) [[unlikely]] {
     request.channel->reusable = false;
     return request.record->finish(Tx_Result::SLVERR);
   }

@@ -77,7 +77,7 @@ Tx_Result MemoryPage::accessMemorySpecially(const Part& part, uint64_t address, 
   }
   if (record.extras) record.extras->latency += record.bytes() * part.latency<Access>();
   const Tx_Result result = accessMemory<Access>(part, address, record);
-  if (!Access::isRead) tellOfWrite();
+  if (!Access::isRead) reportWrite();
   return result;
 }
 
@@ -88,14 +88,14 @@ Tx_Result MemoryPage::performAtomic(uint64_t address, const DataTransferRecord& 
   operation.serve(memory);
   isWritten_ = true;
   slave_.traceAtomic(address, *record.attributes, operation, memory);
-  tellOfWrite();
+  reportWrite();
   return Tx_Result::WONT_PREFETCH;  // the answer is in the operation
 }
 
 template <class Access>
 void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
-  const bool isSeen = record.attributes->isExclusive() || slave_.config_.trackUnwrittenReads;
-  if (!record.directRequested || isSeen) return record.refuseDirectAccess();
+  const bool mustSeeAccesses = record.attributes->isExclusive() || slave_.config_.trackUnwrittenReads;
+  if (!record.directRequested || mustSeeAccesses) return record.refuseDirectAccess();
   AccessExtras& extras = *record.extras;
   if (extras.wantedBytes > kPageSize) {
     if (!slave_.openBlock(base_, extras.wantedBytes)) return record.refuseDirectAccess();
@@ -110,7 +110,7 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
     }
     extras.readOnlyDirect = isWatched_;
   } else {
-    tellOfWrite();
+    reportWrite();
   }
   const Part& part = partWithStorage(address);
   record.directWindow = part.range;
@@ -121,10 +121,10 @@ void MemoryPage::offerHostMemory(uint64_t address, DataTransferRecord& record) {
     isWritten_ = true;
   }
   extras.directLatency = part.template latency<Access>();
-  handedOut_ = true;
+  hasDirectUsers_ = true;
 }
 
-void MemoryPage::tellOfWrite() {
+void MemoryPage::reportWrite() {
   if (std::exchange(isWatched_, false)) slave_.takeBack(Range::page(base_));
 }
 

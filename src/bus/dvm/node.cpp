@@ -90,10 +90,10 @@ error_response_t DVMNode::send(Neighbours& neighbours, DVM::Message& message, co
     if (neighbours.messages == kDeepestMessage) throw DVM::potential_infiniteness_exception();
     const auto records = neighbours.records;  // a receiver may search again
     for (auto record = records.begin(); record != records.end(); ++record) {
-      const bool hasGotIt = std::any_of(records.begin(), record, [&](const tq::DVMNodeRecord& earlier) {
+      const bool wasAlreadySent = std::any_of(records.begin(), record, [&](const tq::DVMNodeRecord& earlier) {
         return earlier.node == record->node && earlier.arc == record->arc;  // through another port
       });
-      if (record->node != except && !hasGotIt) result = std::max(result, record->send(message));
+      if (record->node != except && !wasAlreadySent) result = std::max(result, record->send(message));
     }
     --neighbours.messages;
   } catch (DVM::potential_infiniteness_exception& loop) {

@@ -70,7 +70,7 @@ TQBusBridge::TQBusBridge(const kt::Creation& creation)
   reset_.setValue.addBinding([this](kt::Signal::State state) {
     if (state != kt::Signal::State::Set) return;
     ++resets_;
-    changes_.tell(Range::all());
+    changes_.report(Range::all());
   });
   dump_dmi_.setValue.addBinding([this](kt::Signal::State state) {
     if (state == kt::Signal::State::Set) dumpCache();
@@ -246,7 +246,7 @@ void TQBusBridge::watchWrites(uint64_t address, const DataTransferRecord& record
 
 void TQBusBridge::takeBack(Range range) {
   const Stopwatch stopwatch(timed(statistics_.totRevokeRWTime));
-  changes_.tell(range);
+  changes_.report(range);
 }
 
 void TQBusBridge::dumpCache() {

@@ -174,7 +174,7 @@ void BusDecoder::tellMasters(Range changed, size_t newer) {
     if (hidden.last >= changed.last) return;
     changed.first = hidden.last + 1;
   }
-  changes_.tell(changed);
+  changes_.report(changed);
 }
 
 }  // namespace tq

@@ -69,7 +69,7 @@ TQBusMapper::TQBusMapper(const kt::Creation& creation, uint32_t inputs, uint32_t
   }
   control_.allBusMapChanging.addBinding([this] { tellMasters(Range::all()); });
   control_.sendAllBusMapChangingToUpstreamPort.addBinding([this](uint32_t input) {
-    if (input < inputs_.size()) inputs_[input].changes.tell(Range::all());
+    if (input < inputs_.size()) inputs_[input].changes.report(Range::all());
   });
   control_.reset.addBinding([this] {
     setReset(true);
@@ -121,7 +121,7 @@ Tx_Result TQBusMapper::passTo(Bus& output, const RemapRequest& question, Downstr
 }
 
 void TQBusMapper::tellMasters(Range changed) {
-  for (Input& input : inputs_) input.changes.tell(changed);
+  for (Input& input : inputs_) input.changes.report(changed);
 }
 
 void TQBusMapper::setReset(bool asserted) {

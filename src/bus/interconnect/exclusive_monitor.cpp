@@ -341,11 +341,11 @@ void TQBusExclusiveMonitor::takeBackDirectStores(const Master& master, uint64_t 
   const Range page = Range::page(address);
   auto writers = directStores_.find(page.first);
   if (writers == directStores_.end()) return;
-  const bool mayBreakIn = std::ranges::any_of(writers->second, [&](const Master& writer) {
+  const bool canClearMonitor = std::ranges::any_of(writers->second, [&](const Master& writer) {
     return (writer.id != master.id || monitorNonExclusiveStores_) &&
            (writer.hasStateOf(master) || !matchSecureState_);
   });
-  if (!mayBreakIn) return;
+  if (!canClearMonitor) return;
   directStores_.erase(writers);
   forgetRoutes(page);
 }

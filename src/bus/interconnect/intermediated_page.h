@@ -39,7 +39,7 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
         channel_(*request.channel),
         output_(output),
         hops_(request.hops),
-        behind_(output, request.attributes(), request.hops) {}
+        downstream_(output, request.attributes(), request.hops) {}
 
   Tx_Result handle(DownstreamRequest<Access>& request) override {
     request.record->refuseDirectAccess();
@@ -50,19 +50,19 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
     }
   }
 
-  const TransactionAttributes& attributes() const override { return behind_.attributes(); }
+  const TransactionAttributes& attributes() const override { return downstream_.attributes(); }
 
   Tx_Result pass(uint64_t address, DataTransferRecord& record) override {
-    if (!channel_.reusable) behind_.forget(Range::all());  // such a channel isn't told about changes
+    if (!channel_.reusable) downstream_.forget(Range::all());  // such a channel isn't told about changes
     const Tx_Result result = record.isSpecial()
                                  ? accessOnce<Access>(output_, attributes(), address, record, hops_)
-                                 : behind_.access(address, record);
+                                 : downstream_.access(address, record);
     record.refuseDirectAccess();
     return result;
   }
 
   void channelRevoked() override {
-    behind_.forget(Range::all());
+    downstream_.forget(Range::all());
     if (intermediary_) intermediary_->routeEnded(*this);
   }
 
@@ -75,7 +75,7 @@ class IntermediatedChannelEnd final : public Channel<Access>::Handler,
   Channel<Access>& channel_;
   Bus& output_;
   const uint32_t hops_;
-  RouteTable<Access, 1> behind_;
+  RouteTable<Access, 1> downstream_;
 };
 
 }  // namespace tq

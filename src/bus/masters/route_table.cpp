@@ -25,8 +25,8 @@ template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord& record) {
   const uint64_t page = Range::page(address).first;
   Line& line = lines_[lineOf(address)];
-  if (line.page != page || !holdsFor(*line.channel, touchedBy(address, record))) [[unlikely]]
-    return accessUnprepared(address, record);
+  if (line.page != page || !isValidFor(*line.channel, touchedBy(address, record))) [[unlikely]]
+    return accessWithoutLine(address, record);
   return send(record, [&, &channel = *line.channel] {
     const Tx_Result result = channel.run(address, record);
     if (offered(record)) [[unlikely]]
@@ -37,19 +37,19 @@ Tx_Result RouteTable<Access, lines>::access(uint64_t address, DataTransferRecord
 
 /// For an access whose line belongs to another page, or whose channel isn't valid for all of it.
 template <class Access, size_t lines>
-Tx_Result RouteTable<Access, lines>::accessUnprepared(uint64_t address, DataTransferRecord& record) {
+Tx_Result RouteTable<Access, lines>::accessWithoutLine(uint64_t address, DataTransferRecord& record) {
   const Range page = Range::page(address), touched = touchedBy(address, record);
   if (touched.last - page.first >= kPageSize) return accessAcrossPages(address, record);
   const auto known = channels_.find(page.first);
-  if (known == channels_.end() || !holdsFor(*known->second, touched)) return findChannel(address, record);
+  if (known == channels_.end() || !isValidFor(*known->second, touched)) return findChannel(address, record);
   lines_[lineOf(address)] = {.page = page.first, .channel = known->second.get()};
   return access(address, record);
 }
 
 template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::accessAcrossPages(uint64_t address, DataTransferRecord& record) {
-  const bool passesTheTop = address + (record.bytes() - 1) < address;
-  if (passesTheTop) return record.finish(Tx_Result::DECERR);
+  const bool wrapsAround = address + (record.bytes() - 1) < address;
+  if (wrapsAround) return record.finish(Tx_Result::DECERR);
   return serveInPieces(
       address, record, [](uint64_t at) { return Range::page(at).last; },
       [this](uint64_t at, DataTransferRecord& piece) { return access(at, piece); });
@@ -57,7 +57,7 @@ Tx_Result RouteTable<Access, lines>::accessAcrossPages(uint64_t address, DataTra
 
 template <class Access, size_t lines>
 Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferRecord& record) {
-  if (underWay_ == 0) retired_.clear();
+  if (accessesInProgress_ == 0) retired_.clear();
   return send(record, [&] {
     auto found = std::make_unique<Channel<Access>>(attributes_);
     Channel<Access>& channel = *found;
@@ -85,11 +85,11 @@ Tx_Result RouteTable<Access, lines>::findChannel(uint64_t address, DataTransferR
 template <class Access, size_t lines>
 template <class Send>
 Tx_Result RouteTable<Access, lines>::send(DataTransferRecord& record, Send send) {
-  struct UnderWay {
+  struct AccessInProgress {
     RouteTable& table;
-    explicit UnderWay(RouteTable& table) : table(table) { ++table.underWay_; }
-    ~UnderWay() { --table.underWay_; }
-  } underWay(*this);
+    explicit AccessInProgress(RouteTable& table) : table(table) { ++table.accessesInProgress_; }
+    ~AccessInProgress() { --table.accessesInProgress_; }
+  } accessInProgress(*this);
   const uint32_t resets = resets_;
   record.refuseDirectAccess();
   record.directRequested = true;
@@ -151,9 +151,9 @@ typename RouteTable<Access, lines>::Known::iterator RouteTable<Access, lines>::d
 /// Revokes the channels from this index on. Their handlers may then access or change the bus at once.
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::revokeRetired(size_t first) {
-  ++underWay_;
+  ++accessesInProgress_;
   for (const size_t end = retired_.size(); first < end; ++first) retired_[first]->revoke();
-  if (--underWay_ == 0) retired_.clear();
+  if (--accessesInProgress_ == 0) retired_.clear();
 }
 
 template class RouteTable<AccessRead>;

@@ -57,11 +57,11 @@ class RouteTable {
   static Range touchedBy(uint64_t address, const DataTransferRecord& record) {
     return {address, address + std::max<uint64_t>(record.bytes(), 1) - 1};
   }
-  static bool holdsFor(const Channel<Access>& channel, Range touched) {
-    const bool passesTheTop = touched.empty();
-    return !passesTheTop && channel.window.contains(touched);
+  static bool isValidFor(const Channel<Access>& channel, Range touched) {
+    const bool wrapsAround = touched.empty();
+    return !wrapsAround && channel.window.contains(touched);
   }
-  Tx_Result accessUnprepared(uint64_t address, DataTransferRecord& record);
+  Tx_Result accessWithoutLine(uint64_t address, DataTransferRecord& record);
   Tx_Result accessAcrossPages(uint64_t address, DataTransferRecord& record);
   Tx_Result findChannel(uint64_t address, DataTransferRecord& record);
   template <class Send>
@@ -88,7 +88,7 @@ class RouteTable {
   std::vector<Channel<Access>*> beingFound_;
   /// Revoked channels that an access in progress may still use.
   std::vector<std::unique_ptr<Channel<Access>>> retired_;
-  uint32_t underWay_ = 0;
+  uint32_t accessesInProgress_ = 0;
   uint32_t resets_ = 0;
 };
 
