@@ -2,9 +2,8 @@
 
 namespace {
 
-// A start byte has at least one of the first bits. The second constant distinguishes data from an index.
-constexpr uint32_t kIsStart = 0x70;
-constexpr uint32_t kIsData = 0x02;
+constexpr uint32_t kIsStart = 0x70;  // a start byte has at least one of these bits
+constexpr uint32_t kIsData = 0x02;   // in a start byte: data follows, not an index
 
 void setHighByte(uint32_t& word, uint32_t value) { word = (word & 0xFF) + (value << 8); }
 void setLowByte(uint32_t& word, uint32_t value) { word = (word & 0xFF00) + value; }

@@ -94,7 +94,7 @@ class DmaChannel {
 
   Controller controller_ = Controller::Dma;
   bool sourceEnded_ = false;  // the peripheral that controls the transfer has sent its last burst
-  uint32_t transfers_ = 0;    // their number: software may start another one while an access waits
+  uint32_t transfers_ = 0;    // counted, since software may start another one while an access waits
   uint32_t held_ = 0;         // bytes in the buffer, from its start
   std::array<uint8_t, kLargestFifo + 8> fifo_;
 };

@@ -255,7 +255,7 @@ uint32_t QD903_DMAC::serve(DmaChannel& channel, uint32_t steps) {
   return taken;
 }
 
-/// The channel must be off before software learns of its end, since it may start the next transfer at once.
+/// The channel must be off before software learns of its end, since software may start it again at once.
 void QD903_DMAC::retire(DmaChannel& channel) {
   const uint32_t bit = 1 << (&channel - channels_.data());
   for (const int line : {channel.source.peripheral, channel.destination.peripheral}) {

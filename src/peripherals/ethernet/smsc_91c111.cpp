@@ -472,7 +472,7 @@ void SMSC_91C111::transmit(uint8_t packet) {
     send(*frame);
     if (half(CONTROL) & kAutoRelease) return memory_.release(packet);
   }
-  // Drivers that release packets themselves check there whether the transmission has failed.
+  // Drivers that release packets themselves read in the packet's status whether it was sent.
   if (uint8_t* status = memory_.at(packet, 0)) *status = registers_[EPH];
   memory_.sent.push(packet);
 }

@@ -17,7 +17,7 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   enum class Change { Set, Clear };
   template <uint32_t TALAX_GPIO::*bits, Change change>
   static kt::RegisterAccess maskRegister();
-  /// A register that only shows the pins of the mask.
+  /// A register that only shows and changes the pins of the mask.
   static kt::RegisterAccess pinWindow(uint32_t mask);
 
   void onReset(int level) override;

@@ -8,7 +8,8 @@
 #include "components/component_type.h"
 #include "framework/ports.h"
 
-/// Software sets which domains need each domain. While any of them is on, the domain's power is requested.
+/// For each domain, software sets which others need it. While any of these is on, the domain's power is
+/// requested.
 class PDCM final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();

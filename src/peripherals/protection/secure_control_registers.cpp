@@ -60,7 +60,7 @@ std::vector<kt::Register> KALU2_SecureCtrl::registers() {
   constexpr auto ppc = &Ctrl::ppc_, msc = &Ctrl::msc_, bridge = &Ctrl::bridge_;
 
   return {
-      // ---- The board's bank for secure software. Of each set of four registers, only the first exists.
+      // ---- The board's bank for secure software. Of each set of four registers, only the first is in use.
       {0x000,
        "CTRL",
        readsWrites(&Ctrl::CTRL, &Ctrl::writeControl),
