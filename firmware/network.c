@@ -1,5 +1,5 @@
 // Gets an address, pings its gateway, and talks to a server. Type the server's address and port on the first
-// serial port: 192.168.1.20:8000, for example. Servers on the host are found at the host's own address.
+// serial port: 192.168.1.20:8000, for example. A server on the host has the host's own address.
 
 #include <stdio.h>
 #include <stdlib.h>

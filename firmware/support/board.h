@@ -1,7 +1,7 @@
 // The board as its software sees it. All addresses are the secure ones: after a reset, the board's protection
 // controllers let only secure, privileged accesses through, and ignore writes to the non-secure addresses.
-// The processor's memories answer at both: a null pointer reads and overwrites the program's first
-// instructions.
+// The processor's own memories are at both addresses. Code memory is therefore also at 0, where null pointers
+// read and overwrite the program's first instructions.
 #pragma once
 
 #include <stdint.h>
@@ -23,8 +23,8 @@
 #define UART_TRANSMIT_INTERRUPT 4u
 
 // Input that the program hasn't read yet waits on the host. A handler whose buffer is full should leave it
-// there, and switch this off until there is room. XOFF would come too late: senders are far ahead of the
-// line.
+// there, and switch this off until there is room. XOFF would come too late: by then, the host has much more
+// input than the program has seen.
 #define UART_RECEIVE_INTERRUPT 8u
 
 static inline void uart_put(uint32_t uart, char character) {
@@ -64,7 +64,7 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
-// to non-secure accesses and takes it from secure ones. Every access to MEMORY_BLOCKS moves the index on.
+// to non-secure accesses and takes it from secure ones. Every access to MEMORY_BLOCKS increments the index.
 // The second half of the memory has a controller of its own, 0x1000 above this one.
 #define MEMORY_BLOCK_INDEX REGISTER(0x58008018)
 #define MEMORY_BLOCKS REGISTER(0x5800801c)
@@ -163,9 +163,9 @@ static inline void enable_interrupt(int line) {
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
 
-// Begin every interrupt handler with this. Exceptions enter it, too, and would do so again and again: this
-// sends them to report_trap(), which ends the program. A call would make the handler save all registers, and
-// report_trap() would name it as the last one.
+// Begin every interrupt handler with this. Exceptions enter the handler, too, and would do so again and
+// again: this sends them to report_trap(), which ends the program. It jumps there, because a call would make
+// the handler save all registers, and would be reported as the program's last call.
 __attribute__((always_inline)) static inline void report_exceptions(void) {
   if (!(READ_CSR(mcause) >> 31)) __asm__ volatile("tail report_trap");
 }

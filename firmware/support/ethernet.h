@@ -2,8 +2,8 @@
 // the controller on with -C zep_kalu2_board.smsc_91c111.enabled=1. Otherwise, its registers read as zero, and
 // frames seem to arrive without end. Programs can check this: the upper byte of ETHERNET_BANK is 0x33 if the
 // controller is on.
-// All frames of the network arrive. A real controller drops multicast frames unless its receive control or
-// its table of groups admits them.
+// The driver gets all frames of the network. A real controller drops multicast frames unless its receive
+// control or its table of groups admits them.
 #pragma once
 
 #include <stdint.h>

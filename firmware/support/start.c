@@ -16,8 +16,8 @@ void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(int count, char** arguments);
 
-/// The processor starts here, with interrupts off. Code memory also answers at 0, where programs end up that
-/// have called a null pointer or run out of stack. Without a check, they would silently start again.
+/// The processor starts here, with interrupts off. Code memory is also at address 0. A program that calls a
+/// null pointer or runs out of stack ends up there, and would silently start again without a check.
 __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
   __asm__(
       ".option push\n"
