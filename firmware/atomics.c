@@ -17,7 +17,7 @@ static uint32_t count(uint32_t* counter) {
 
 int main(void) {
   static uint32_t own;
-  const uint32_t there = count(&own), outside = count((uint32_t*)BOARD_MEMORY);
-  printf("%lu and %lu\n", (unsigned long)there, (unsigned long)outside);
-  return there == 2000 && outside == 2000 ? 0 : 1;
+  const uint32_t in_own_memory = count(&own), in_board_memory = count((uint32_t*)BOARD_MEMORY);
+  printf("%lu and %lu\n", (unsigned long)in_own_memory, (unsigned long)in_board_memory);
+  return in_own_memory == 2000 && in_board_memory == 2000 ? 0 : 1;
 }

@@ -127,7 +127,7 @@ static void ask_for_neighbour(void) {
 static int is_neighbour(void) { return get(frame + 12, 2) == 0x0806 && get(frame + 28, 4) == neighbour; }
 
 /// Makes frames go to the address, or to the gateway if the address is on another network.
-static void turn_to(uint32_t address) {
+static void address_frames_to(uint32_t address) {
   neighbour = (address ^ own_address) & network_mask ? gateway : address;
   memset(next_mac, 0xff, 6);
   ask(ask_for_neighbour, is_neighbour);
@@ -135,7 +135,7 @@ static void turn_to(uint32_t address) {
 }
 
 static int ping(uint32_t address) {
-  turn_to(address);
+  address_frames_to(address);
   put(payload, 0x08000000, 4);
   put(payload + 4, 0x00010001, 4);
   put(payload + 2, checksum(payload, 8, 0), 2);
@@ -163,7 +163,7 @@ static void send_segment(int flags, const char* text) {
 
 /// Sends the text to the server, and prints everything that it sends back. Returns 0 if the connection fails.
 static int talk(const char* text) {
-  turn_to(server);
+  address_frames_to(server);
   own_port = (uint16_t)(time_now() | 0x8000);  // the server may still remember that of the last run
   send_segment(SYN, "");
   receive_packet(TCP);

@@ -161,7 +161,7 @@ struct Window {
 void expectAt(BoardTest& test, BoardTest::Master& master, const Window& window, uint64_t alias) {
   auto& target = test.port<tq::Bus>(std::string("zep_kalu2_board.") + window.port);
   std::vector<uint64_t> seen;
-  const void* witness =
+  const void* binding =
       target.doReadAccess.addBinding([&seen](tq::DownstreamRequest<tq::AccessRead>* request) {
         seen.push_back(request->address);
         return tq::Tx_Result::OK;
@@ -171,7 +171,7 @@ void expectAt(BoardTest& test, BoardTest::Master& master, const Window& window, 
     master.forgetRoutes();
     master.generator->read32(window.first + alias + place, value);
   }
-  target.doReadAccess.removeBinding(witness);
+  target.doReadAccess.removeBinding(binding);
   EXPECT_EQ(seen, (std::vector{window.offset, window.offset + window.size - 4}))
       << window.port << " at 0x" << std::hex << window.first + alias;
 }
@@ -366,15 +366,16 @@ TEST_F(BoardTest, AColdResetStartsTheProcessorWhereItsRegisterSays) {
     if (state == Signal::State::Set) heard.push_back("reset");
   });
   Master main(*this, "zep_kalu2_board.tqbus");
-  const auto letAWatchdogBite = [&] {
+  const auto waitForWatchdogReset = [&] {
     main.generator->write32(0x58040008, 100);
     main.generator->write32(0x58040000, 1);
     simulation.scheduler.advanceSeconds(10e-6);
     return std::exchange(heard, {});
   };
-  EXPECT_EQ(letAWatchdogBite(), std::vector<std::string>{"reset"}) << "the user may have chosen the place";
+  EXPECT_EQ(waitForWatchdogReset(), std::vector<std::string>{"reset"})
+      << "the user may have chosen the place";
   main.generator->write32(0x58021110, 0x10200000);
-  EXPECT_EQ(letAWatchdogBite(), (std::vector<std::string>{"10200000", "10000000", "reset"}));
+  EXPECT_EQ(waitForWatchdogReset(), (std::vector<std::string>{"10200000", "10000000", "reset"}));
 }
 
 TEST_F(BoardTest, ATimerMayBeEnabledAfterItsTimeIsOver) {

@@ -204,10 +204,10 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
 
 TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
   debug("firmware/demo.elf", [&] {
-    const uint64_t start = cpu->KUMOGetPC(), bed = 0x30001000;
-    uint32_t sleep = 0x10500073, done = 0;
-    cpu->KUMOMemWrite({.location = {0, bed}}, 1, 4, reinterpret_cast<uint8_t*>(&sleep), &done, false);
-    EXPECT_EQ(setProgramCounter(*cpu, bed), "");
+    const uint64_t start = cpu->KUMOGetPC(), wfiAddress = 0x30001000;
+    uint32_t wfi = 0x10500073, done = 0;
+    cpu->KUMOMemWrite({.location = {0, wfiAddress}}, 1, 4, reinterpret_cast<uint8_t*>(&wfi), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, wfiAddress), "");
     EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
     uint64_t cycles = 0;
     while (cycles < 1000000) cpu->KUMOGetCycleCount(cycles, false);
@@ -222,8 +222,8 @@ TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
     cpu->KUMOExecStop();
     debugger.waitForStop();
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
-    const uint32_t awake = setBreakpoint({}, start + 8);
-    EXPECT_EQ(runToStop(), awake);
+    const uint32_t breakpoint = setBreakpoint({}, start + 8);
+    EXPECT_EQ(runToStop(), breakpoint);
   });
 }
 

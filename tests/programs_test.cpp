@@ -163,13 +163,13 @@ TEST(Programs, StopWhileTheyWaitForInputAndAskAgain) {
   const kt::TestFolder folder;
   const std::string input = folder / "input";
   ASSERT_EQ(mkfifo(input.c_str(), 0600), 0);
-  const int silence = open(input.c_str(), O_RDWR);
+  const int silentInput = open(input.c_str(), O_RDWR);
   const std::string output = quote(folder / "output");
   const Outcome stopped =
       run("processor/programs/O2/console.elf -s " + quote(folder.path) + " <" + quote(input) + " >" + output +
           " 2>&1 & until grep -q '^> ' " + output + "; do sleep 0.1; done; kill $!; wait $!; code=$?; cat " +
           output + "; exit $code #");
-  close(silence);
+  close(silentInput);
   EXPECT_TRUE(stopped.output.ends_with("> ")) << stopped.output;  // it hasn't seen the end of its input
   EXPECT_EQ(stopped.exitCode, 2);
   const Outcome resumed = run("-r " + quote(folder.path) + " <<'END' 2>&1\none\nEND\nexit $? #");

@@ -4,17 +4,17 @@
 
 #include "board.h"
 
-static uint32_t* const there = (uint32_t*)0x50203000;
+static uint32_t* const stub = (uint32_t*)0x50203000;
 
 __attribute__((interrupt, aligned(4))) static void fault(void) { exit(READ_CSR(mcause)); }
 
-#define CHECK(instruction, before, operand)                                                                \
-  do {                                                                                                     \
-    uint32_t own = before, old, oldThere;                                                                  \
-    *there = before;                                                                                       \
-    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(old) : "r"(&own), "r"(operand) : "memory");       \
-    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(oldThere) : "r"(there), "r"(operand) : "memory"); \
-    if (old != oldThere || own != *there) return __LINE__;                                                 \
+#define CHECK(instruction, before, operand)                                                               \
+  do {                                                                                                    \
+    uint32_t own = before, old, old_stub;                                                                 \
+    *stub = before;                                                                                       \
+    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(old) : "r"(&own), "r"(operand) : "memory");      \
+    __asm__ volatile(instruction " %0, %2, (%1)" : "=&r"(old_stub) : "r"(stub), "r"(operand) : "memory"); \
+    if (old != old_stub || own != *stub) return __LINE__;                                                 \
   } while (0)
 
 int main(void) {

@@ -22,22 +22,22 @@ static void write_code(uint32_t* to, uint32_t answer) {
 
 static int run(const uint32_t* code) { return ((int (*)(void))code)(); }
 
-static void give_away(uint32_t blocks) {
+static void make_non_secure(uint32_t blocks) {
   MEMORY_BLOCK_INDEX = PAGE / 256 / 32;
   MEMORY_BLOCKS = blocks;
 }
 
 int main(void) {
   write_code(secure, 5);
-  give_away(2);  // the next block
+  make_non_secure(2);  // the next block
   if (run(secure) != 5 || run(nonSecure) != REFUSED) return 1;
   write_code(secure, 6);
   if (run(secure) != 6) return 2;
-  give_away(3);
+  make_non_secure(3);
   if (run(secure) != REFUSED || run(nonSecure) != 6) return 3;
   write_code(nonSecure, 7);
   if (run(nonSecure) != 7) return 4;
-  give_away(2);
+  make_non_secure(2);
   if (run(secure) != 7 || run(nonSecure) != REFUSED) return 5;
   return 0;
 }
