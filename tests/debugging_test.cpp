@@ -183,7 +183,7 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     EXPECT_EQ(memory(0x50200000), 'e');
     EXPECT_EQ(cpu->KUMOBptClear(written), KUMO_STATUS_OK);
 
-    // The loop returns to the present instruction.
+    // The program is in a loop, and returns to this instruction for each character.
     const uint64_t here = cpu->KUMOGetPC();
     const uint32_t inLoop = setBreakpoint({}, here);
     for (const char next : {'l', 'l', 'o'}) {
@@ -229,7 +229,7 @@ TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
 
 TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
   debug("processor/programs/O2/lockup.elf", [&] {
-    // A client saves the checkpoint, and the engine's interface finds it.
+    // A client saves the checkpoint. Then it is restored through the interface that the engine uses.
     const kt::TestFolder folder;
     const cp::Files files(folder.path.string(), engine().targets().find("cpu0")->info.instanceName);
     auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
@@ -292,9 +292,8 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrStepped
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     const uint32_t breakpoint = setBreakpoint({}, end);
-    debugger.whenPrinted = [&] {  // the program ends before the task runs, but simulated time isn't there yet
-      kt::TaskQueue::instance().post([&] { setProgramCounter(*cpu, start); });
-    };
+    // The program reaches `end` before the task runs, but simulated time doesn't.
+    debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { setProgramCounter(*cpu, start); }); };
     EXPECT_EQ(runToStop(), breakpoint);
     EXPECT_EQ(cpu->KUMOGetPC(), end);
 

@@ -48,7 +48,7 @@ class Board:
 
     def run(self, cycles=None):
         """Runs the program for a number of cycles of 40 ns, or without a limit."""
-        while self.sorel.call(0, "simulationTime_get")["running"]:  # without a limit until now
+        while self.sorel.call(0, "simulationTime_get")["running"]:  # the last run had no limit
             self.sorel.call(0, "simulationTime_stop")
         if cycles == 0:
             return

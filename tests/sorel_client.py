@@ -1,4 +1,4 @@
-"""Looks into a simulation and controls it. Start the simulation first, then this script with the port that it prints:
+"""Looks into a simulation and controls it. Start the simulation first, then this script with the simulation's port:
 ./run --sorel-server -p build/release/firmware/demo.elf"""
 import json
 import socket
@@ -50,7 +50,7 @@ class Sorel:
                 answer = {"error": {"code": 0xE110, "message": f"This client has no function {name}."}}
         except Exception as error:
             answer = {"error": {"code": 0xEF00, "message": repr(error)}}
-            if name.startswith("ec_"):  # the sender ignores this, but a test's own checks must fail
+            if name.startswith("ec_"):  # the sender ignores the error, but this script must see it
                 raise
         finally:
             if "id" in request:
