@@ -16,7 +16,7 @@ namespace scx {
 class scx_simcontrol_if;
 
 /// Runs, steps and stops the simulation together with the registered models. If a model can't stop at once,
-/// the simulation runs on until the model reaches its debug point, but only for a limited time. Without
+/// the simulation runs on, until another stop() finds all models stopped or a time limit has passed. Without
 /// models, this class only calls the controller, and starts no thread. Only the simulation thread may use it.
 class ControlTargets {
  public:

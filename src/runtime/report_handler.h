@@ -63,7 +63,7 @@ class scx_report_handler {
   std::unique_ptr<Display> display_;
 };
 
-/// Traces what the program does, if QN_SCX_VERBOSITY_LEVEL is 500. Otherwise, a call only costs a comparison.
+/// Traces what the program does, if QN_SCX_VERBOSITY_LEVEL is at least 500. Otherwise, a call costs little.
 ///
 ///   constexpr Trace trace("SimulationEngine");
 ///   trace("loadPlugin('%s')", name);

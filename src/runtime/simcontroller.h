@@ -1,4 +1,4 @@
-// Decides whether the simulation runs or is paused. No other object blocks the simulation thread.
+// Decides whether the simulation runs, is paused or ends.
 #pragma once
 
 #include <memory>

@@ -232,7 +232,7 @@ void SimulationEngine::init() {
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   trace("initDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   attachConsole();
-  // Requests a pause before the first step. Unless debuggers are expected, startRun() cancels it.
+  // Requests a pause before the first step. startRun() cancels it, unless the run has to wait for a debugger.
   ports_.stop();
   announce(SimulationPhase::EndOfElaboration);
   printListings();
@@ -337,7 +337,7 @@ void SimulationEngine::resetAgain() {
   ports_.tellReset();
 }
 
-/// Lets scripts look at the board once more. One that never answers delays the end by a second.
+/// Lets scripts look at the board once more. One that never answers delays the end by a second at most.
 void SimulationEngine::announceEnd() {
   auto& tasks = kt::TaskQueue::instance();
   tasks.open();

@@ -101,8 +101,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// Lets debuggers use the simulation: through the KUMO server, or only inside the process with `debugOnly`.
   /// The run then waits for them, unless `runSimulation` is set. Returns false if there can be no debuggers.
   bool enableDebug(bool kumoServer, bool runSimulation, bool debugOnly);
-  /// Turns the log of all debug calls on. The environment variable KT_ENABLE_KUMO_LOG does the same, and can
-  /// name a file that says what to leave out.
+  /// Turns the log of all debug calls on or off. The environment variable KT_ENABLE_KUMO_LOG keeps it on, and
+  /// can name a file that says what to leave out.
   void enableLogging(bool on);
   void printPortNumber(bool on);
   void startSorelServer();

@@ -100,7 +100,8 @@ Rect Picture::touch(const Rect& rect) {
   const int top = std::max(rect.y, 0), bottom = std::min(rect.y + rect.height, height_);
   const Rect part{left, top, right - left, bottom - top};
   if (part.isEmpty()) return {};
-  // Merges changes, but only close ones: a counter and the display together would be the whole window.
+  // Merges neighbouring changes. Distant ones stay separate while there are only a few: a counter and the
+  // display together would be the whole window.
   constexpr size_t kMost = 8;
   auto near = std::ranges::find_if(changes_, [&](const Rect& other) {
     return left <= other.x + other.width && other.x <= right && top <= other.y + other.height &&
