@@ -36,7 +36,7 @@ struct CommandLine {
   CommandLine(Text command, Text helpTrailer, ConsoleControl& userConsole)
       : program(command.substr(command.rfind('/') + 1)), trailer(helpTrailer), console(userConsole) {}
 
-  // Handlers of options
+  // Handlers of options.
   void help() { printHelp(false); }
   void hiddenHelp() { printHelp(true); }
   void setCpuLimit(Text value) { settings.cpuTimeLimit = seconds(value, ": --cpulimit: invalid value."); }
@@ -70,7 +70,7 @@ struct CommandLine {
   void addTracePlugin(Text argument);
   void setCpiFile(Text file);
 
-  // Steps that pass the options on to the engine, once all are known
+  // Steps that pass the options on to the engine, once all are known.
   void loadPlugins();
   void setParameters();
   void listParameters();
@@ -85,7 +85,7 @@ struct CommandLine {
   }
   [[noreturn]] void printHelp(bool showHidden) const;
 
-  // Conversions of option values. If a value is wrong, they print the message and end the program
+  // Conversions of option values. If a value is wrong, they print the message and end the program.
   double seconds(Text value, Text message) const;
   template <class Number>
   Number decimal(Text value, Text message) const;

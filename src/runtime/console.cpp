@@ -27,7 +27,7 @@ constexpr char kEnd = 0;  // not a signal: ends the watching thread
 // A signal handler may do very little. This one sends the signal through a pipe to the watching thread.
 int eventPipe[2];  // closed after the run
 std::atomic<int> requests;
-std::atomic<bool> isEndedByUser;  // the run, and not by a limit
+std::atomic<bool> isEndedByUser;  // the run; false if a limit has ended it
 
 /// Whether the program that reads the output has gone, as `head` does when it has enough.
 bool isOutputClosed() {
@@ -172,7 +172,7 @@ void ConsoleControl::watch() {
   }
   std::fprintf(
       stderr,
-      "WARNING: %sEverything that wasn't written yet is lost: the ends of files, memory dumps, a checkpoint.\n",
+      "WARNING: %sEverything that hasn't been written yet is lost: the ends of files, memory dumps, a checkpoint.\n",
       reason.c_str());
   _exit(exitCodeOf(signal));
 }

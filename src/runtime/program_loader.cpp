@@ -19,9 +19,9 @@ constexpr const char* kApplicationTitle = "load application failed";
 constexpr const char* kDataTitle = "load data failed";
 constexpr Trace trace("ExportedVirtualSubsystem");
 
-/// Whether loading should continue: a run can end during a long load. Clients have to wait for the end of the
-/// load. Otherwise, a script that starts early would see a board without its program, or the program would
-/// overwrite what the script has written.
+/// Whether loading should continue: a run can end during a long load. Requests of clients wait until the load
+/// has ended. Otherwise, a script that starts early would see a board without its program, or the program
+/// would overwrite what the script has written.
 bool shouldContinue() { return !kt::TaskQueue::instance().isEnding(); }
 
 /// Lets a target of the embedding program load the file in its own way.

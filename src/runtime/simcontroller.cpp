@@ -24,7 +24,7 @@ std::chrono::milliseconds stopPeriod() {
 
 class scx_simcontroller final : public scx_simcontrol_if {
  public:
-  // By default, a processor that was paused before its first step would still run for a whole quantum.
+  // In SystemC's default mode, a processor paused before its first step would still run for a whole quantum.
   scx_simcontroller() { sc_core::sc_set_stop_mode(sc_core::SC_STOP_IMMEDIATE); }
 
   kt::v1_scheduler::SchedulerInterfaceForComponents& get_scheduler() override { return scheduler_; }

@@ -1,5 +1,5 @@
-// The engine's part of the Sorel interface: clients control the simulation through the engine's own instance,
-// and every component has another instance.
+// The engine's part of the Sorel interface: one instance through which clients control the simulation, and an
+// instance for each component.
 #pragma once
 
 #include <cstdint>

@@ -760,8 +760,8 @@ TEST_F(NetworkTest, PassesFramesToATapDevice) {
   std::strcpy(frame + 14, "to the target");
   const auto arrives = [&] {
     std::vector<uint8_t> received;
-    for (int i = 0; i < 100 && received.empty();
-         ++i) {  // the host takes a moment to see that the device is in use
+    // The host takes a moment to see that the device is in use.
+    for (int i = 0; i < 100 && received.empty(); ++i) {
       ::send(tap.wire.get(), frame, 14 + 13, 0);
       received = nextFrame(std::chrono::milliseconds(50));
     }

@@ -253,8 +253,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
   do {
     const size_t room = options().receiveBuffer - std::min(options().receiveBuffer, toTarget_.size());
     const size_t size = everything ? sizeof block : std::min(sizeof block, room);
-    const bool isUrgent =
-        sockatmark(descriptor()) == 1;  // the next byte; a read always stops before urgent data
+    const bool isUrgent = sockatmark(descriptor()) == 1;  // the next byte; reads stop before urgent data
     const ssize_t count = recv(descriptor(), block, size, 0);
     if (count < 0 && isTemporary(errno)) return;
     if (count < 0) return refuse();

@@ -11,7 +11,7 @@
 ///   sudo ip tuntap add dev tap0 mode tap user $USER
 ///   sudo ip link set tap0 up
 ///
-/// These commands put the host on its network, and give addresses to programs (with Debian's dnsmasq-base):
+/// These commands connect the host to the board, and give the board an address (with Debian's dnsmasq-base):
 ///
 ///   sudo ip address add 192.168.7.1/24 dev tap0
 ///   sudo dnsmasq --interface=tap0 --bind-interfaces --port=0 --dhcp-range=192.168.7.10,192.168.7.99

@@ -160,7 +160,7 @@ TEST_F(Scheduler, QuantaEndWhereSomethingElseIsDue) {
       scheduler->setMinSyncLatency(c.minSyncLatency);
       if (c.event) timer->set(c.event);
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
-      std::thread([] { kt::TaskQueue::instance().post([] {}); }).join();  // whenever it comes
+      std::thread([] { kt::TaskQueue::instance().post([] {}); }).join();  // must change nothing
       EXPECT_EQ(scheduler->getNextSyncPoint(), c.expected) << "event in " << c.event;
     }
     timer->set(0);
