@@ -60,7 +60,7 @@ class WroughtComponent : public Component {
 
  protected:
   virtual void onBuilt() {}
-  /// Sets registers to their reset values, if they have one, and then calls `onReset`.
+  /// Resets the registers that have a reset value, and then calls `onReset`.
   void resetSelf(int level) override;
   /// Connect a reset input to this.
   void resetInput(Signal::State state) {
@@ -161,7 +161,7 @@ std::unique_ptr<WroughtComponent> make(const Creation& creation) {
 /// What a type's components show. All of them show their trace sources.
 enum class Exposure {
   Full,
-  Listed,  // only their parameters, to users
+  Listed,  // only their parameters, and only to users, not to debuggers
   Traces
 };
 
@@ -187,7 +187,7 @@ struct ComponentType {
   std::vector<Wire> wires = {};
   std::vector<AddressRange> addressRanges = {};
   std::vector<Register> registers = {};
-  /// Registers that answer on the bus but would only crowd a debugger's list, such as identification words.
+  /// Registers that would only crowd a debugger's list, such as identification words.
   std::vector<Register> unlistedRegisters = {};
   /// `kt::make<Class>`; a type without behaviour of its own needs none.
   std::unique_ptr<WroughtComponent> (*make)(const Creation&) = nullptr;

@@ -9,7 +9,7 @@
 namespace kt {
 namespace {
 
-/// Counts the calls of its inputs, and returns a value on its output.
+/// Records the calls of its inputs.
 class Gate final : public WroughtComponent {
  public:
   static const ComponentType& type();

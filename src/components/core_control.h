@@ -95,7 +95,7 @@ class CoreControl : public eslapi::KUInterface {
   virtual InterruptLine interruptLine(uint32_t number) = 0;
   virtual void setInterruptLine(uint32_t number, const InterruptLine& line) = 0;
 
-  /// Whether accesses to this address go to the board, and not to the core's own memory.
+  /// Whether the core's accesses to this address go to the board, and not to its own memory or registers.
   virtual bool isOnBus(uint64_t address) = 0;
 
   struct CodeLine {

@@ -104,7 +104,7 @@ class InstPrefetchFetchInterface {
 /// Is told which code the program runs. That is enough to write a profiler.
 class InstPrefetchHandlerInterface {
  public:
-  /// Called when the model no longer uses the handler. The handler must destroy itself.
+  /// Called when the model no longer uses the handler. The model doesn't destroy it.
   virtual void release() = 0;
   /// Called when the program reaches another cache line, and after jumps, interrupts and accesses to devices.
   /// `nextAddress` is the new fetch, `address` an earlier one. The codes give the sizes of both instructions,

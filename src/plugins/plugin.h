@@ -50,9 +50,10 @@
 
 namespace kt {
 
-/// One instance of a plug-in. If one of its functions throws, the simulation continues, but the exception is
-/// reported with the name of the library, and the program fails at the end. Functions that are offered
-/// through Sorel return the error to their callers instead.
+/// One instance of a plug-in. If it throws before the simulation starts, the run ends there. If it throws
+/// later, the simulation continues, but the plug-in gets no more events. In both cases, the simulator reports
+/// the exception with the name of the library, and exits with an error. Functions that are offered through
+/// Sorel return the error to their callers instead.
 class GenericPlugin : public QTR::v1::PluginInstance {
  public:
   /// Returns "TYPE.instance", as in the names of its parameters.

@@ -16,7 +16,7 @@
 
 namespace kt {
 
-/// Reports plug-ins that fail on the standard error stream, counts them, and continues without them.
+/// Reports plug-ins that fail on the standard error stream, counts them, and continues with the others.
 class PluginManager {
  public:
   /// `simulation` must provide the component registry.

@@ -193,7 +193,7 @@ void EventSourceBase::updateActivation() {
 void EventSourceBase::deliver(std::span<const TraceValue> values) {
   numbers_.each([](uint64_t* number) { ++*number; });
   for (size_t i = 0; i < classes_.size(); ++i)
-    classes_[i]->dispatch(values);  // a listener may add another one
+    classes_[i]->dispatch(values);  // a listener may add another class to the list
   counters_.each([](EventCounter* counter) {
     if (++counter->value == 0 && counter->armed) counter->counterExpired();
   });

@@ -67,7 +67,7 @@ struct TraceValue {
 enum class FieldType : uint32_t { Unsigned = 0, Signed = 1, Bool = 2, Enumeration = 3, Float = 4, Text = 5 };
 
 /// One field of an event. The component gives its name, description and value names and, for text and bytes,
-/// the maximum size to record, including a text's final zero. `fire` determines its type and size.
+/// the maximum size to record, including a text's final zero. Its type follows from the source's `Values`.
 class KTEventFieldType {
  public:
   using EnumEntry = std::pair<uint32_t, std::string>;

@@ -19,7 +19,7 @@ class Debuggers final : public eslapi::KUMOCallbackObj {
   Status remove(KUMOCallbackObj* debugger);
   bool anyFor(eslapi::KUMOCallbackId event) const;
 
-  /// Files belong to the first debugger that has enabled this event. Returns 0xFFFFFFFF if there is none.
+  /// Opens a file at the first debugger that has enabled this event; 0xFFFFFFFF if there is none.
   uint32_t appliOpen(const char* sFileName, const char* mode) override;
   void appliInput(uint32_t streamId, uint32_t count, uint32_t* actualCount, char* buffer) override;
   /// The target's standard output (1) and error (2). If no debugger has a console, they get it as messages.

@@ -103,7 +103,8 @@ class CPIPerClassDatabase {
   std::vector<std::string> cpuTypes_;  // defined by the user
 };
 
-/// A chain of groups that contain each other. enter() throws if one contains itself, or there are too many.
+/// A chain of groups, in which each contains the next one. enter() throws if a group contains itself, or if
+/// the chain gets too long.
 class GroupChain {
  public:
   void enter(const std::string& group);

@@ -19,7 +19,8 @@ std::string cpuTypeOf(const Line& line) {
   return line.textIfGiven("CpuType").value_or(std::string(kAnyCpuType));
 }
 
-// The directives. Each one reads its whole line before it checks any value.
+// The directives. They read their whole line before they use it, so that errors in its form are reported
+// first.
 
 void defineCpi(const Line& line, const std::string& name, CPIPerClassDatabase& database) {
   const std::string set = line.text("ISet");

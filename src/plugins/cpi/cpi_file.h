@@ -1,6 +1,6 @@
 // Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Use Z32 as the
 // instruction set, with masks and values from the manual. A compressed instruction counts as the full one
-// that it stands for. If an instruction belongs to several classes that contain each other, the smallest one
+// that it stands for. If an instruction belongs to a class and to another one inside it, the inner class
 // counts. If two classes only share some of their instructions, there is a warning, and the class that it
 // names first counts. Each line is one directive:
 //
