@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "components/view/skumo.h"
 #include "framework/numbers.h"
 #include "trace/system_trace.h"
 
@@ -65,7 +66,8 @@ KUInterfaceRegistry& KUMOBase::interfaces() {
     interfaces_.emplace(instanceName_);
     interfaces_->RegisterInterface(KUInterface::name, KUInterface::revision, this);
     registerAs<KUMO>(*interfaces_, this);
-    registerAs(*interfaces_, &smallView_);
+    smallView_ = std::make_unique<SKUMO>(*this);
+    interfaces_->RegisterInterface(SKUMO::name, SKUMO::revision, smallView_.get());
     if (auto* disassembler = KUMOGetDisassembler())
       interfaces_->RegisterInterface("eslapi.SKUMODisassembler2", 0, disassembler);
     if (!trace_) return;
@@ -415,16 +417,6 @@ KUMOReturn_t KUMOBase::memWriteDirect(const KUMOFullAddress_t& startAddress, uin
   const Status status = declared().memory.write(startAddress, unitsToWrite, unitSizeInBytes, data,
                                                 actualNumOfUnitsWritten, doSideEffects);
   return unitsToWrite ? changed(status, RefreshMemory) : status;
-}
-
-KUMOReturn_t SKUMO::KUMOMemRead(const KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
-                                uint8_t* data, uint32_t* actual, bool doSideEffects) {
-  return static_cast<KUMOBase&>(view_).memReadDirect(start, units, unitSize, data, actual, doSideEffects);
-}
-
-KUMOReturn_t SKUMO::KUMOMemWrite(const KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
-                                 const uint8_t* data, uint32_t* actual, bool doSideEffects) {
-  return static_cast<KUMOBase&>(view_).memWriteDirect(start, units, unitSize, data, actual, doSideEffects);
 }
 
 KUMOReturn_t KUMOBase::KUMOMemRead(const KUMOFullAddress_t& startAddress, uint32_t unitsToRead,

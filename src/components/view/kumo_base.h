@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -23,7 +24,6 @@
 #include "components/view/parameter_list.h"
 #include "components/view/register_list.h"
 #include "components/view/run_control.h"
-#include "components/view/skumo.h"
 #include "framework/tasks.h"
 #include "trace/component_trace.h"
 
@@ -222,7 +222,7 @@ class KUMOBase : public eslapi::KUMO {
   std::atomic<bool> isComplete_ = true;
   std::once_flag interfacesMade_;
   std::optional<eslapi::KUInterfaceRegistry> interfaces_;
-  SKUMO smallView_{*this};
+  std::unique_ptr<eslapi::KUMO> smallView_;
   LastError lastError_;
   Breakpoints breakpoints_{lastError_};
   std::set<std::string> applications_;  // files that were loaded

@@ -1,17 +1,17 @@
 // A second, smaller view of a component, for callers that must not run the simulation or load programs.
 #pragma once
 
-#include "components/view/interface.h"
+#include "components/view/kumo_base.h"
 
 namespace kt {
 
-/// For the simulation thread only. Passes calls on to a KUMOBase. It only supports the calls below.
+/// For the simulation thread only. Passes calls on to the debug view. It only supports the calls below.
 class SKUMO final : public eslapi::KUMO {
  public:
   static constexpr const char* name = "eslapi.SKUMO2";
   static constexpr uint32_t revision = 0;
 
-  explicit SKUMO(eslapi::KUMO& view) : view_(view) {}
+  explicit SKUMO(KUMOBase& view) : view_(view) {}
 
   eslapi::KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override {
     return view_.ObtainInterface(ifName, minRev, actualRev);
@@ -77,9 +77,13 @@ class SKUMO final : public eslapi::KUMO {
   }
   // These access memory on the calling thread.
   Status KUMOMemWrite(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize,
-                      const uint8_t* data, uint32_t* actual, bool doSideEffects) override;
+                      const uint8_t* data, uint32_t* actual, bool doSideEffects) override {
+    return view_.memWriteDirect(start, units, unitSize, data, actual, doSideEffects);
+  }
   Status KUMOMemRead(const eslapi::KUMOFullAddress_t& start, uint32_t units, uint32_t unitSize, uint8_t* data,
-                     uint32_t* actual, bool doSideEffects) override;
+                     uint32_t* actual, bool doSideEffects) override {
+    return view_.memReadDirect(start, units, unitSize, data, actual, doSideEffects);
+  }
 
   Status KUMOBptGetList(uint32_t start, uint32_t desired, uint32_t* actual,
                         eslapi::KUMOBptDescription_t* breakpoints) override {
@@ -101,7 +105,7 @@ class SKUMO final : public eslapi::KUMO {
   eslapi::KUMOFullAddress_t KUMOPhysicalToVirtual(const eslapi::KUMOFullAddress_t&) override { return {}; }
 
  private:
-  eslapi::KUMO& view_;
+  KUMOBase& view_;
 };
 
 }  // namespace kt
