@@ -2,6 +2,7 @@
 // revision.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -88,6 +89,11 @@ void registerAs(KUInterfaceRegistry& registry, T* interface) {
 }  // namespace eslapi
 
 namespace kt {
+
+/// As a parameter, it makes the sizes of objects a part of a function's symbol. So plug-ins that hold such
+/// objects, and were built when these had other sizes, fail to load instead of crashing the program.
+template <size_t... sizes>
+struct ForSizes {};
 
 class Component;
 

@@ -67,7 +67,7 @@ class GenericPlugin : public QTR::v1::PluginInstance {
 
   /// Shows the plug-in's parameters to debuggers, which may change those with Change::AtRunTime. Registers
   /// can be added until the plug-in is attached.
-  KUMOBase debugView;
+  KUMOBase debugView = makePluginView();
 
   /// The traces of all components.
   KTTraceManager& traces() const { return need<KTTraceManager>(simulation_); }

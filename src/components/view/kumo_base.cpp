@@ -488,4 +488,8 @@ KUMOReturn_t KUMOBase::KUMOBptConfigure(uint32_t breakpointId, KUMOBptConfigure_
       [&] { return breakpointsChanged(breakpoints_.configure(breakpointId, configuration)); });
 }
 
+// ---- Plug-ins
+
+KUMOBase makePluginView(ForSizes<sizeof(KUMOBase), sizeof(DebugParameter)>) { return KUMOBase(); }
+
 }  // namespace kt

@@ -229,4 +229,7 @@ class KUMOBase : public eslapi::KUMO {
   bool refreshing_ = false;
 };
 
+/// Creates the debug view of a plug-in, which holds it by value and adds parameters to it.
+KUMOBase makePluginView(ForSizes<sizeof(KUMOBase), sizeof(DebugParameter)> = {});
+
 }  // namespace kt

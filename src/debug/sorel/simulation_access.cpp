@@ -4,7 +4,8 @@
 
 namespace sorel {
 
-SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation, ForInstancesOfSize<>) {
+SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation,
+                                         kt::ForSizes<sizeof(SorelInstance)>) {
   auto* access = eslapi::obtain<kt::KUSorelInterface>(simulation);
   if (!access) access = kt::ComponentRegistry::obtain<kt::KUSorelInterface>(simulation, "kumoSimulation");
   return access ? access->getSorelConnection() : nullptr;

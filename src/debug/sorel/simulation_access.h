@@ -31,14 +31,10 @@ class KUSorelInterface : public eslapi::KUInterface {
 
 namespace sorel {
 
-/// Makes the size of an instance a part of a function's symbol. So plug-ins that were built with another size
-/// fail to load, instead of crashing the program.
-template <size_t size = sizeof(SorelInstance)>
-struct ForInstancesOfSize {};
-
 /// The connection of a simulation, or null if it has none. `simulation` is the object that a plug-in is
 /// given, or the interface registry of a component's context.
-SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation, ForInstancesOfSize<> = {});
+SorelConnectionInterface* findConnection(eslapi::KUInterface* simulation,
+                                         kt::ForSizes<sizeof(SorelInstance)> = {});
 
 /// Counts the instructions that all processors have executed, and in `contributors` the processors.
 uint64_t countInstructions(SorelInstance& caller, size_t* contributors = nullptr);
