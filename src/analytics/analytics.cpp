@@ -25,7 +25,7 @@ constexpr std::string_view kOwnPlatforms[] = {"ZEP_KALU2_Ombra_DRX_710"};
 const std::string kVersion(kProductVersion, std::string_view(kProductVersion).rfind('.'));
 const std::string kPatch = kProductVersion + kVersion.size() + 1;
 
-bool isLeftOut(const char* part) {
+bool isSwitchedOff(const char* part) {
   return std::getenv((std::string("ZURN_LUMETRA_ANALYTICS_NO_") + part).c_str());
 }
 
@@ -39,8 +39,9 @@ std::unique_ptr<Analytics> Analytics::create(const std::string& platform) {
 Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
   if (std::getenv("ZURN_LUMETRA_ANALYTICS_LOG_ENABLE")) log_.streams.push_back(&std::cerr);
   std::string errors;
-  if (!isLeftOut("LIBRARY"))
-    library_ = DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&isLeftOut), kLibrary, errors);
+  if (!isSwitchedOff("LIBRARY"))
+    library_ =
+        DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&isSwitchedOff), kLibrary, errors);
   if (!library_) {
     say(std::string("Enabled but can't find ") + kLibrary + " so doing nothing.");
     say("Error message: " + errors);
@@ -51,18 +52,18 @@ Analytics::Analytics(std::string platform) : platform_(std::move(platform)) {
       find<analytics::DefaultConfigFilePath>("analytics_defaultConfigFilePath", "CONFIG_PATH"),
       find<analytics::CreateAnalytics>("analytics_createAnalytics", "CREATE"),
       find<analytics::SessionPolicy>("analytics_sendOncePerSession", "SEND_POLICY"),
-      !isLeftOut("SESSION"),
+      !isSwitchedOff("SESSION"),
       configDirectory ? configDirectory : "",
   };
   started_ = std::async(std::launch::async, [this, setup] {
     bool good = false;
-    survive([&] { good = start(setup); });
+    attempt([&] { good = start(setup); });
     return good;
   });
 }
 
 /// Runs a step of the library, which may throw anything, and reports its failure.
-void Analytics::survive(const std::function<void()>& step) {
+void Analytics::attempt(const std::function<void()>& step) {
   try {
     step();
   } catch (const std::exception& error) {
@@ -76,7 +77,7 @@ void Analytics::say(const std::string& text) { log_ << "ZURN Lumetra Analytics: 
 
 template <class Function>
 Function* Analytics::find(const char* name, const char* part) const {
-  return isLeftOut(part) ? nullptr : library_.getSymbol<Function>(name);
+  return isSwitchedOff(part) ? nullptr : library_.getSymbol<Function>(name);
 }
 
 /// Runs on a thread of its own, since the library may be slow.
@@ -153,7 +154,7 @@ bool Analytics::sendEvent(const std::string& type, const std::string& value) {
 
 bool Analytics::sendNow(const std::string& type, const std::string& value) {
   bool good = false;
-  survive([&] {
+  attempt([&] {
     const analytics::DataPoint*& point = events_[type];
     if (!point) point = &addDataPoint("SimulationInfo", type, "");
     good = session_->recordValue(*point, value);
@@ -174,10 +175,10 @@ Analytics::~Analytics() {
     const std::chrono::duration<double, std::milli> length = std::chrono::steady_clock::now() - begin_;
     const std::string milliseconds = formatText("%g", length.count());
     say("Session length is " + milliseconds + " ms.");
-    survive([&] { session_->recordValue(*length_, milliseconds); });
-    survive([&] { session_->endSession(); });
+    attempt([&] { session_->recordValue(*length_, milliseconds); });
+    attempt([&] { session_->endSession(); });
   }
-  survive([&] { analytics_->stopDataGathering(); });
+  attempt([&] { analytics_->stopDataGathering(); });
 }
 
 }  // namespace kt

@@ -49,7 +49,7 @@ class Analytics {
 
   explicit Analytics(std::string platform);
 
-  void survive(const std::function<void()>& step);
+  void attempt(const std::function<void()>& step);
   bool start(const Setup& setup);
   std::string checkConfigDirectory(const std::string& path);
   const analytics::DataPoint& addDataPoint(const char* category, const std::string& name,

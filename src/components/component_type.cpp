@@ -133,7 +133,7 @@ void WroughtComponent::build(const Params& params) {
     // For numbers, an empty text means the default.
     if (params[parameter.name].getText(text) &&
         !(text.empty() && parameter.kind != ParameterInfo::Kind::Text))
-      value = parameter.parseWithin(text, fault);
+      value = parameter.parseClamped(text, fault);
     if (!fault.empty()) {
       printMessage(MessageLevel::Warning, "parameter %s: %s: '%s'; the default is used instead",
                    parameter.name.c_str(), fault.c_str(), text.c_str());

@@ -62,7 +62,7 @@ std::optional<ParameterValue> ParameterInfo::parse(std::string_view text, std::s
   return {};
 }
 
-std::optional<ParameterValue> ParameterInfo::parseWithin(std::string_view text, std::string& fault) const {
+std::optional<ParameterValue> ParameterInfo::parseClamped(std::string_view text, std::string& fault) const {
   const auto value = read(text, fault);
   return value ? std::optional(clamp(*value)) : std::nullopt;
 }

@@ -78,7 +78,7 @@ struct ParameterInfo {
   /// The value of a text. If the text isn't valid, returns nothing and sets `fault` to the reason.
   std::optional<ParameterValue> parse(std::string_view text, std::string& fault) const;
   /// The same for a text that a parent may have computed: beyond the limits, it gives the nearest value.
-  std::optional<ParameterValue> parseWithin(std::string_view text, std::string& fault) const;
+  std::optional<ParameterValue> parseClamped(std::string_view text, std::string& fault) const;
   ParameterValue clamp(ParameterValue value) const;
   /// The default as a text, with numbers in decimal.
   std::string defaultText() const;

@@ -161,7 +161,7 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
   attempt("loading", file, [&] {
     Request request(text);
     file = request.file;
-    if (areMade_) throw std::runtime_error("It comes too late: the other plug-ins already exist.");
+    if (areCreated_) throw std::runtime_error("It comes too late: the other plug-ins already exist.");
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
@@ -273,13 +273,13 @@ void PluginManager::leaveOut(std::string_view prefix) {
 }
 
 void PluginManager::instantiate() {
-  areMade_ = true;
+  areCreated_ = true;
   offered_.EnableRevisionErrors("You need a newer release of the tool to work with this plugin.\n");
   if (auto* components = eslapi::obtain<ComponentRegistry>(&simulation_)) registerAs(offered_, components);
   for (Plugin& plugin : plugins_) {
     if (plugin.isLeftOut) continue;
-    const bool isMade = attempt("loading", plugin.file, [&] { instantiate(plugin); });
-    if (isMade && isVerbose()) std::cout << "Registering plug-in '" << plugin.name << "'." << std::endl;
+    const bool isCreated = attempt("loading", plugin.file, [&] { instantiate(plugin); });
+    if (isCreated && isVerbose()) std::cout << "Registering plug-in '" << plugin.name << "'." << std::endl;
   }
 }
 

@@ -94,7 +94,7 @@ class PluginManager {
   eslapi::KUInterface& simulation_;
   eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
   std::vector<Plugin> plugins_;
-  bool areMade_ = false;
+  bool areCreated_ = false;
   size_t failures_ = 0;
 };
 

@@ -156,7 +156,7 @@ KTEventClass& EventSourceBase::eventClassFor(uint32_t mask) {
 }
 
 void EventSourceBase::attachCounter(uint64_t& counter) {
-  numbers_.add(&counter);
+  plainCounters_.add(&counter);
   updateActivation();
 }
 
@@ -166,7 +166,7 @@ void EventSourceBase::attachCounter(EventCounter& counter) {
 }
 
 bool EventSourceBase::detachCounter(uint64_t& counter) {
-  const bool found = numbers_.remove(&counter);
+  const bool found = plainCounters_.remove(&counter);
   updateActivation();
   return found;
 }
@@ -183,7 +183,7 @@ void EventSourceBase::setBypassConsumer(BypassTraceConsumer* consumer) {
 }
 
 void EventSourceBase::updateActivation() {
-  const bool active = bypass_ || !numbers_.empty() || !counters_.empty() ||
+  const bool active = bypass_ || !plainCounters_.empty() || !counters_.empty() ||
                       std::ranges::any_of(classes_, [](const auto& known) { return known->hasCallbacks(); });
   if (active == active_) return;
   active_ = active;
@@ -191,7 +191,7 @@ void EventSourceBase::updateActivation() {
 }
 
 void EventSourceBase::deliver(std::span<const TraceValue> values) {
-  numbers_.each([](uint64_t* number) { ++*number; });
+  plainCounters_.each([](uint64_t* number) { ++*number; });
   for (size_t i = 0; i < classes_.size(); ++i)
     classes_[i]->dispatch(values);  // a listener may add another class to the list
   counters_.each([](EventCounter* counter) {

@@ -205,7 +205,7 @@ class EventSourceBase {
   std::vector<KTEventFieldType> fields_;
   ComponentTrace* owner_ = nullptr;
   std::vector<std::unique_ptr<KTEventClass>> classes_;
-  Listeners<uint64_t*> numbers_;
+  Listeners<uint64_t*> plainCounters_;
   Listeners<EventCounter*> counters_;
   BypassTraceConsumer* bypass_;
 };

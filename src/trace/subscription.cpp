@@ -28,8 +28,8 @@ TraceSubscription::Listener::Listener(EventSourceBase& source, Fields fields,
   if (fields.size() != areData.size())
     throw std::invalid_argument("trace source " + source.fullName() + ": each field needs one argument");
   for (auto isData = areData.begin(); const std::string_view name : fields) {
-    places_.push_back(events_.classFieldPosition(name));
-    if (events_.classField(places_.back()).hasVariableSize() != *isData++)
+    positions_.push_back(events_.classFieldPosition(name));
+    if (events_.classField(positions_.back()).hasVariableSize() != *isData++)
       fail(source, name, "the listener confuses text and number in the field");
   }
 }

@@ -46,7 +46,7 @@ class TraceSubscription {
     Listener(const Listener&) = delete;
     void start(std::function<void(const uint8_t* record)> react);
     TraceValue value(size_t field, const uint8_t* record) const {
-      return events_.fieldValue(places_[field], record);
+      return events_.fieldValue(positions_[field], record);
     }
 
    private:
@@ -55,7 +55,7 @@ class TraceSubscription {
     }
 
     KTEventClass& events_;
-    std::vector<uint32_t> places_;  // of the fields in the event class
+    std::vector<uint32_t> positions_;  // of the fields in the event class
     std::function<void(const uint8_t* record)> react_;
   };
 

@@ -19,8 +19,8 @@ constexpr std::string_view kCpuTypes[] = {
 
 [[noreturn]] void refuse(const std::string& reason) { throw std::runtime_error(reason); }
 
-void requireSound(const Pattern& pattern) {
-  if (!pattern.isSound()) refuse("ERROR: The Value isn't masked by the Mask");
+void requireValid(const Pattern& pattern) {
+  if (!pattern.isValid()) refuse("ERROR: The Value isn't masked by the Mask");
 }
 
 template <class T>
@@ -77,9 +77,9 @@ bool CPIPerClassDatabase::isNameFree(const std::string& name, const Scope& scope
 void CPIPerClassDatabase::AddInstructionClass(InstructionClass added) {
   const auto& [name, scope, encoding, size] = added;
   requireCpuType(scope.cpuType);
-  requireSound(encoding.pattern);
+  requireValid(encoding.pattern);
   for (const ProhibitedPair& pair : encoding.prohibited) {
-    if (!pair.isSound()) refuse("ERROR: The prohibited value isn't masked by the prohibited mask");
+    if (!pair.isValid()) refuse("ERROR: The prohibited value isn't masked by the prohibited mask");
     if (pair.mask & encoding.pattern.mask)
       refuse("ERROR: The Value Mask and Prohibited Mask have bits in common.");
   }
@@ -104,7 +104,7 @@ void CPIPerClassDatabase::AddClassGroup(ClassGroup group) {
 void CPIPerClassDatabase::AddMixIn(MixIn mixIn) {
   if (!isNameFree(mixIn.name, {}))
     refuse("ERROR: The same name \"" + mixIn.name + "\" is used for a Mix-In as already exists.");
-  requireSound(mixIn.pattern);
+  requireValid(mixIn.pattern);
   mixIns_.push_back(std::move(mixIn));
 }
 

@@ -136,7 +136,7 @@ bool CPIPerClassParser::ReadFile(const std::string& name) {
       readLine(text, place);
     } catch (const std::runtime_error& error) {
       report(error.what());
-      report(place.tell(text, "Line Contains Errors"));
+      report(place.errorText(text, "Line Contains Errors"));
       return false;
     }
   }
@@ -193,7 +193,7 @@ void CPIPerClassParser::include(const Line& line) {
       "The File \"" + wanted + "\" included in \"" + name_ + "\" could not be read.\n" + tried;
   if (!home || !*home)
     message +=
-        "\n" + line.place().tell(
+        "\n" + line.place().errorText(
                    "TQLIB_HOME enviroment variable not defined. Is the Include file path relative to it?");
   line.fail(message);
 }

@@ -38,17 +38,17 @@ std::optional<uint32_t> parseBits(std::string_view text) {
 
 }  // namespace
 
-std::string Place::tell(const std::string& message) const {
+std::string Place::errorText(const std::string& message) const {
   return "ERROR [" + file + ", Line:" + std::to_string(number) + "] " + message;
 }
 
-std::string Place::tell(std::string_view line, const std::string& message) const {
-  return tell("\"" + std::string(line) + "\" " + message);
+std::string Place::errorText(std::string_view line, const std::string& message) const {
+  return errorText("\"" + std::string(line) + "\" " + message);
 }
 
-void Line::fail(const std::string& message) const { throw std::runtime_error(place_.tell(message)); }
+void Line::fail(const std::string& message) const { throw std::runtime_error(place_.errorText(message)); }
 void Line::failWithText(const std::string& message) const {
-  throw std::runtime_error(place_.tell(line_, message));
+  throw std::runtime_error(place_.errorText(line_, message));
 }
 
 void Line::skipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(kBlanks), rest_.size())); }
@@ -77,7 +77,7 @@ void Line::takeAttributes(const Usage& usage) {
 /// Prints a message and returns false if the line can't be split into attributes.
 bool Line::parseAttributes() {
   const auto complain = [&](const char* message) {
-    std::cerr << place_.tell(message) << std::endl;
+    std::cerr << place_.errorText(message) << std::endl;
     return false;
   };
   for (skipBlanks(); !rest_.empty(); skipBlanks()) {

@@ -17,8 +17,8 @@ struct Place {
   std::string file;
   unsigned number;
 
-  std::string tell(const std::string& message) const;
-  std::string tell(std::string_view line, const std::string& message) const;
+  std::string errorText(const std::string& message) const;
+  std::string errorText(std::string_view line, const std::string& message) const;
 };
 
 /// How many attributes a directive has, and the errors for a wrong number and for unknown ones.

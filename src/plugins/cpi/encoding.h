@@ -14,7 +14,7 @@ struct Pattern {
   uint32_t value = 0;
 
   /// False if the value has bits outside of the mask.
-  bool isSound() const { return (value & mask) == value; }
+  bool isValid() const { return (value & mask) == value; }
   bool matches(uint32_t opcode) const { return (opcode & mask) == value; }
   /// Whether it matches everything that the other one matches.
   bool contains(const Pattern& other) const { return (mask & other.mask) == mask && matches(other.value); }

@@ -20,9 +20,9 @@ void findClasses(const InstructionClassNode& node, uint32_t opcode, std::vector<
 }
 
 /// The smallest class that contains the opcode. If there are several, the first one counts.
-const InstructionClassNode& narrow(const InstructionClassNode& node, uint32_t opcode) {
+const InstructionClassNode& smallestClass(const InstructionClassNode& node, uint32_t opcode) {
   for (const InstructionClassNode& child : node.children)
-    if (child.encoding.matches(opcode)) return narrow(child, opcode);
+    if (child.encoding.matches(opcode)) return smallestClass(child, opcode);
   return node;
 }
 
@@ -71,7 +71,7 @@ bool CorePerformanceProfile::CheckOpcodeMapping(uint32_t opcode, EnumInstructSet
 double CorePerformanceProfile::LookupCpi(uint32_t opcode, EnumInstructSet set) const {
   const int size = GetInstructionSize(opcode, set);
   for (const InstructionClassNode& node : at(set).classes)
-    if (node.size == size && node.encoding.matches(opcode)) return narrow(node, opcode).cpi;
+    if (node.size == size && node.encoding.matches(opcode)) return smallestClass(node, opcode).cpi;
   return at(set).defaultCpi;
 }
 
