@@ -17,8 +17,6 @@ constexpr uint32_t kTransmitEmpty = 1 << 0, kTransmitNotFull = 1 << 1, kReceiveN
 constexpr uint32_t kReceiveDma = 1 << 0, kTransmitDma = 1 << 1;
 
 constexpr kt::RegisterDetails kReadOnly{.debuggersMayWrite = false};
-constexpr tq::RegisterRules kRules{
-    .reads = {.place = tq::Place::Anywhere}, .writes = tq::kAnyAtWords, .reportsUnknownAddresses = true};
 
 }  // namespace
 
@@ -45,7 +43,7 @@ const kt::ComponentType& QS417_SSP_KALU2::type() {
       .children = {{"prescaler", kt::ClockDivider::type()},
                    {"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
-                {"busslave.device", tq::registers(kRules)},
+                {"busslave.device", &T::registers_},
                 {"clk", "prescaler.clk_in"},
                 {"prescaler.clk_out", "clkout"},
                 {"rxd", &T::receive}},
@@ -117,7 +115,9 @@ void QS417_SSP_KALU2::requestReceiveDma() {
 // register always shows received data, except when software looks right after reading some: otherwise,
 // software that empties the receiver would never finish.
 uint32_t QS417_SSP_KALU2::status() {
-  const bool hasAnswer = !std::exchange(answerTaken_, false) || receivedCount_;
+  const bool hasAnswer = !answerTaken_ || receivedCount_;
+  const bool isDebugger = !registers_.isAccessedOverBus() || registers_.accessAttributes().isDebug();
+  if (!isDebugger) answerTaken_ = false;
   return kTransmitEmpty | kTransmitNotFull | (hasAnswer ? kReceiveNotEmpty : 0) |
          (receivedCount_ == kFifoSize ? kReceiveFull : 0);
 }

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "components/view/interface.h"
 #include "peripherals/device_bench.h"
 
 namespace {
@@ -39,6 +40,19 @@ TEST_F(Ssp, SendsAtOnceAndKeepsWhatItReceives) {
   EXPECT_EQ(read(kData), 0u);
   write(0x10, 0x1FF);
   EXPECT_EQ(read(0x10), 0xFEu);
+}
+
+TEST_F(Ssp, ShowsDebuggersItsStatusWithoutChangingIt) {
+  kt::KUMOMap views;
+  device->populateKUMOMap(views, "");
+  eslapi::KUMORegValue_t status{.regNumber = 3};
+  uint32_t value = 0, count = 0;
+  read(kData);
+  eslapi::obtain<eslapi::KUMO>(views["device"])->KUMORegRead(1, &status, &count, false);
+  EXPECT_EQ(status.bytes[0], 3);
+  EXPECT_TRUE(bus->read32(kStatus, value, true));
+  EXPECT_EQ(value, 3u);
+  EXPECT_EQ(read(kStatus), 3u) << "software hasn't read it yet";
 }
 
 TEST_F(Ssp, InterruptsUntilTheCauseIsGone) {
