@@ -82,10 +82,14 @@ bool KALU2_TouchScreen::nextBit() {
 bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
   switch (std::exchange(transfer_, Transfer::None)) {
     case Transfer::Address:
-      if (byte == kWriteAddress) transfer_ = Transfer::Index;
-      if (byte != kReadAddress) return byte == kWriteAddress;
-      reading_ = readRegister();
-      sendByte();
+      if (byte == kWriteAddress) {
+        transfer_ = Transfer::Index;
+      } else if (byte == kReadAddress) {
+        reading_ = readRegister();
+        sendByte();
+      } else {
+        return false;
+      }
       return true;
     case Transfer::Index:
       index_ = byte;
