@@ -39,7 +39,7 @@ class DmaChannel {
 
   // Bits of the channel's registers.
   static constexpr uint32_t kErrorInterrupt = 1 << 14, kTerminalInterrupt = 1 << 15;  // config
-  static constexpr uint32_t kInterruptsAtEnd = 1u << 31;                              // control
+  static constexpr uint32_t kSize = 0xFFF, kInterruptsAtEnd = 1u << 31;               // control
 
   struct End {
     uint32_t address = 0;
@@ -54,7 +54,7 @@ class DmaChannel {
   };
 
   void reset();
-  uint32_t readControl() { return control &= ~0xFFFu; }
+  uint32_t readControl() const { return control & ~kSize; }
   void writeControl(uint32_t value);
   uint32_t readConfig() const;
   void writeConfig(uint32_t value);

@@ -10,6 +10,7 @@ namespace {
 constexpr uint32_t kHeader = 4;         // status and byte count
 constexpr uint32_t kByteCount = 0x7FF;  // the bits of the count
 constexpr uint16_t kOddFrame = 0x1000;  // in the status of a received frame
+constexpr uint8_t kAlwaysSet = 0x40;    // in the control byte of a received frame
 
 }  // namespace
 
@@ -82,7 +83,7 @@ bool MMU::receive(std::span<const uint8_t> frame, uint16_t status) {
   bytes[3] = static_cast<uint8_t>(count >> 8);
   std::ranges::copy(frame, bytes.begin() + kHeader);
   if (!isOdd) bytes[count - 2] = 0;
-  bytes[count - 1] = isOdd ? 0x40 | kOdd : 0x40;
+  bytes[count - 1] = isOdd ? kAlwaysSet | kOdd : kAlwaysSet;
   if (!received.push(number)) release(number);
   return true;
 }

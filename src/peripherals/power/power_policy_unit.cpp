@@ -77,6 +77,7 @@ namespace {
 
 // Bits of the policy and of the status register.
 constexpr uint32_t kPowerDynamic = 1 << 8, kLock = 1 << 12, kOperatingDynamic = 1 << 24;
+constexpr uint32_t kModes = 0xF000F;      // the power mode and the operating mode
 constexpr uint32_t kOperatingShift = 16;  // where the operating modes start, also in activity words
 // Bits of the interrupt registers.
 enum Interrupt { PolicyDone, PolicyAccepted, PolicyDenied, AtPolicy = 5, Additional = 7 };
@@ -212,7 +213,7 @@ void PPUv1::lowerIrqWhenServed() {
 }
 
 void PPUv1::setModes(Offset offset, Modes modes) {
-  at(offset) = (at(offset) & ~0xF000Fu) | modes.power | modes.operating << kOperatingShift;
+  at(offset) = (at(offset) & ~kModes) | modes.power | modes.operating << kOperatingShift;
 }
 
 void PPUv1::composeIdentification() {
@@ -254,8 +255,8 @@ void PPUv1::onReset(int) {
     if (row.resetParameter) given_[row.resetParameter].getUInt32(value);
     words_[row.offset / 4] = value & row.bits;
   }
-  at(IMR) |= 0x3A;
-  at(AIMR) |= 0x1E;
+  at(IMR) |= 0x3F & ~(1u << PolicyDone | 1u << PolicyDenied);
+  at(AIMR) |= 0x1F & ~(1u << NotSupported);
   irq.drive(false);
   composeIdentification();
   powerIsDynamic_ = default_pwr_dyn_en;
@@ -276,7 +277,7 @@ void PPUv1::writePolicy(uint32_t value) {
     transition_.fire(Transition::Unsupported);
     return raiseAdditional(NotSupported);
   }
-  at(PWPR) = value & 0x010F110F;
+  at(PWPR) = value & (kModes | kPowerDynamic | kLock | kOperatingDynamic);
   takeControls();
   evaluatePolicy();
   statusChanged();

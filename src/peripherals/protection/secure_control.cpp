@@ -7,7 +7,6 @@
 namespace {
 
 constexpr uint64_t kBoardMemorySize = 0x400000;
-constexpr uint32_t kHasTable = 1u << 0, kHasWindow = 1u << 1, kWatermarkSupported = 1u << 2;
 
 constexpr tq::RegisterRules kBoardRules{.writes = {.place = tq::Place::AtWords}, .mustBePrivileged = true};
 constexpr tq::RegisterRules kSubsystemRules{
@@ -167,11 +166,11 @@ void KALU2_SecureCtrl::driveOutputs() {
   if (isBoard()) {
     dbgen_out.drive(true);
     niden_out.drive(true);
-    spiden_out.drive(CTRL & 1u << 2);
-    spniden_out.drive(CTRL & 1u << 3);
+    spiden_out.drive(CTRL & kSpiden);
+    spniden_out.drive(CTRL & kSpniden);
     for (uint32_t i = 0; i < 2; ++i) cpuwait_out[i].drive(CPUWAIT >> i & 1);
   }
-  nsdefslv_out.drive(CTRL & 1u << 16);
+  nsdefslv_out.drive(CTRL & kRespondsWithError);
   for (kt::Signal& channel : dmaSecure_) channel.drive(true);
   for (PeripheralControl& controller : controllers_) {
     controller.nonSecureOut.setValue(0);
@@ -184,11 +183,11 @@ void KALU2_SecureCtrl::driveOutputs() {
 void KALU2_SecureCtrl::writeControl(uint32_t value) {
   const uint32_t changed = CTRL ^ value;
   if (isBoard()) {
-    if (changed & 1u << 2) spiden_out.drive(value & 1u << 2);
-    if (changed & 1u << 3) spniden_out.drive(value & 1u << 3);
+    if (changed & kSpiden) spiden_out.drive(value & kSpiden);
+    if (changed & kSpniden) spniden_out.drive(value & kSpniden);
   }
-  if (changed & 1u << 16) nsdefslv_out.drive(value & 1u << 16);
-  CTRL = value | 3;
+  if (changed & kRespondsWithError) nsdefslv_out.drive(value & kRespondsWithError);
+  CTRL = value | kDbgen | kNiden;
   forgetRoutes();
 }
 
@@ -310,7 +309,7 @@ uint32_t KALU2_SecureCtrl::BoardMemory::readControl() const {
 }
 
 void KALU2_SecureCtrl::BoardMemory::writeControl(uint32_t value) {
-  control = value & 0x33;
+  control = value & (kHasTable | kHasWindow | kErrorResponse | kWriteProtected);
   update();
 }
 

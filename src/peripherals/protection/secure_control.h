@@ -27,6 +27,10 @@ class KALU2_SecureCtrl final : public tq::Gate {
   static constexpr uint32_t kSubsystemNonSecure = 0x1001000;
   static std::vector<kt::Register> registers();
 
+  // Bits of CTRL: the debug authentication, and the response to refused accesses.
+  static constexpr uint32_t kDbgen = 1 << 0, kNiden = 1 << 1, kSpiden = 1 << 2, kSpniden = 1 << 3,
+                            kRespondsWithError = 1 << 16;
+
   /// One of the two board memories that this block protects itself: code memory and SRAM.
   class BoardMemory final : public MemGating {
    public:
@@ -51,6 +55,10 @@ class KALU2_SecureCtrl final : public tq::Gate {
     bool hasWatermark = true;
 
    private:
+    // Bits of the control register.
+    static constexpr uint32_t kHasTable = 1 << 0, kHasWindow = 1 << 1, kWatermarkSupported = 1 << 2,
+                              kErrorResponse = 1 << 4, kWriteProtected = 1 << 5;
+
     Verdict judge(const Access& access, bool isMarked) const override;
     void reportViolation(const Access&) override { owner_.reportViolation(statusBit_); }
     bool respondWithError(const Access& access) const override;

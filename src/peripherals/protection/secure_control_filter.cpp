@@ -115,7 +115,6 @@ Region regionOf(uint64_t address, uint32_t platformType) {
 }
 
 constexpr uint32_t kQltError = 4, kQrmError = 5;  // bits of SecErrState; 0 and 1 are those of the memories
-constexpr uint32_t kWriteProtected = 1u << 5, kErrorResponse = 1u << 4;
 
 }  // namespace
 
@@ -163,7 +162,9 @@ uint32_t KALU2_SecureCtrl::checkSelected(const tq::RemapRequest& request, bool i
   return refuse(respondsWithError());
 }
 
-bool KALU2_SecureCtrl::respondsWithError() const { return isBoard() ? CTRL >> 16 & 1 : SECRESPCFG; }
+bool KALU2_SecureCtrl::respondsWithError() const {
+  return isBoard() ? CTRL & kRespondsWithError : SECRESPCFG;
+}
 
 void KALU2_SecureCtrl::reportViolation(uint32_t statusBit) {
   SecErrState |= 1u << statusBit;

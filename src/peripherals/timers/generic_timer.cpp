@@ -9,6 +9,11 @@ namespace {
 
 // Bits of a frame's access register, as the control page sets them.
 enum Gate : uint32_t { PhysicalCount = 0, VirtualCount = 1, Frequency = 2, PhysicalTimer = 5, Always };
+// Bits of the frame's own access register: what its second page shows.
+constexpr uint32_t kShowsPhysicalCount = 1 << 0, kShowsVirtualCount = 1 << 1, kShowsVirtualTimer = 1 << 8,
+                   kShowsPhysicalTimer = 1 << 9, kShowsAll = 0x303;
+// Bits of the auto-increment control register.
+constexpr uint32_t kAutoIncrement = 1 << 0, kKeepsInterrupt = 1 << 1;
 
 constexpr uint32_t kTimerControl = 0x02C;
 constexpr uint64_t kLowWord = 0xFFFFFFFF;
@@ -94,7 +99,7 @@ const T::FrameRegister T::kFrameRegisters[] = {
      [](T&, uint32_t, uint64_t, bool) {}},
     {0x014, Always, [](T& t, uint32_t frame) -> uint64_t { return t.frames_[frame].restrictedAccess; },
      [](T& t, uint32_t frame, uint64_t value, bool) {
-       if (t.cntel0acr_implemented >> frame & 1) t.frames_[frame].restrictedAccess = value & 0x303;
+       if (t.cntel0acr_implemented >> frame & 1) t.frames_[frame].restrictedAccess = value & kShowsAll;
      }},
     {0x020, PhysicalTimer, [](T& t, uint32_t frame) { return t.frames_[frame].compare; },
      [](T& t, uint32_t frame, uint64_t value, bool isWhole) {
@@ -203,12 +208,12 @@ bool T::isShown(View view, uint32_t offset, bool isRead) const {
   if (!view.isRestricted) return true;
   const uint32_t granted = frames_[view.frame].restrictedAccess;
   offset &= 0xFF;
-  if (offset < 0x08) return granted & 1 << 0;
-  if (offset < 0x10) return granted & 1 << 1;
-  if (offset == 0x10) return isRead && granted & 3;
+  if (offset < 0x08) return granted & kShowsPhysicalCount;
+  if (offset < 0x10) return granted & kShowsVirtualCount;
+  if (offset == 0x10) return isRead && granted & (kShowsPhysicalCount | kShowsVirtualCount);
   if (offset == 0x14) return false;
-  if (offset >= 0x20 && offset < 0x30) return granted & 1 << 9;
-  if (offset >= 0x30 && offset < 0x40) return granted & 1 << 8;
+  if (offset >= 0x20 && offset < 0x30) return granted & kShowsPhysicalTimer;
+  if (offset >= 0x30 && offset < 0x40) return granted & kShowsVirtualTimer;
   return true;
 }
 
@@ -369,11 +374,11 @@ void T::writeTimerControl(uint32_t frame, uint32_t value) {
 
 void T::writeReloadControl(uint32_t frame, uint32_t value) {
   Frame& f = frames_[frame];
-  if (!(value & 2) && f.reloads && f.interrupts) {
+  if (!(value & kKeepsInterrupt) && f.reloads && f.interrupts) {
     setInterrupt(frame, false);
     diagnostics_.say(1, "CNTBase%u auto-increment mode IRQ cleared\n", frame);
   }
-  f.reloads = value & 1;
+  f.reloads = value & kAutoIncrement;
   if (!f.reloads || !f.enabled) return;
   f.nextCompare = cntvalueb.getCounterValue() + f.reload;
   compareChanged(frame, f.nextCompare);

@@ -195,7 +195,7 @@ void T::onReset(int) {
   writeFrequency(base_frequency);
   writeControl(0);
   stoppedAt_ = atLeast_ = 0;
-  if (non_arch_start_at_default) writeControl(Enable | 1 << 8);
+  if (non_arch_start_at_default) writeControl(Enable | BaseFrequency);
 }
 
 // ---- Accesses
@@ -223,7 +223,7 @@ void T::writeControl(uint32_t value) {
   if (!cntvalueb.setEnabled.isUnbound()) cntvalueb.setEnabled(runs);
   if (!keepsRunning) stop();  // the old scale applies until now
   control_ = value;
-  status_ |= value & 1 << 8;
+  status_ |= value & BaseFrequency;
   activeScale_ = scale;
   if (runs && !keepsRunning) start();
 }

@@ -23,7 +23,7 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   static constexpr uint32_t kReadFrame = 0x1000;  // where its registers start in the table
   static constexpr uint64_t kFull = ~uint64_t{0};
   static constexpr uint32_t kUnscaled = 1 << 24;
-  enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2 };
+  enum Control : uint32_t { Enable = 1 << 0, Scale = 1 << 2, BaseFrequency = 1 << 8 };
 
   /// The next count at which a connected component wants to be called, and the timer for it.
   struct WakeUp {

@@ -22,6 +22,12 @@ constexpr uint32_t kTransmitEnable = 1 << 0;
 constexpr uint32_t kReceiveEnable = 1 << 1;
 constexpr uint32_t kInterruptEnables = 2;  // the bit of the first interrupt; the others follow
 
+// The state register.
+constexpr uint32_t kTransmitFull = 1 << 0;
+constexpr uint32_t kReceiveFull = 1 << 1;
+constexpr uint32_t kTransmitOverrun = 1 << 6;
+constexpr uint32_t kReceiveOverrun = 1 << 11;
+
 }  // namespace
 
 const kt::ComponentType& TALAX_UART::type() {
@@ -109,16 +115,17 @@ void TALAX_UART::writeData(uint8_t value) {
 }
 
 uint32_t TALAX_UART::readState() const {
-  const bool transmitOverrun = interrupts_ >> TransmitOverrun & 1,
-             receiveOverrun = interrupts_ >> ReceiveOverrun & 1;
-  return transmitFull_ | receiveFull_ << 1 | transmitOverrun << 6 | receiveOverrun << 11;
+  return (transmitFull_ ? kTransmitFull : 0) | (receiveFull_ ? kReceiveFull : 0) |
+         (interrupts_ >> TransmitOverrun & 1 ? kTransmitOverrun : 0) |
+         (interrupts_ >> ReceiveOverrun & 1 ? kReceiveOverrun : 0);
 }
 
 void TALAX_UART::writeState(uint8_t value) {
-  transmitFull_ = value & 1;
-  receiveFull_ = value & 2;
+  transmitFull_ = value & kTransmitFull;
+  receiveFull_ = value & kReceiveFull;
   receiveOverrun_ = false;
   endSilence();
+  // Overruns are cleared at their bits in the interrupt register, not at those that show them here.
   clearInterrupts(value & (1 << TransmitOverrun | 1 << ReceiveOverrun));
 }
 
