@@ -22,7 +22,7 @@ constexpr size_t kHeader = 20;
 constexpr uint16_t kNameServerPort = 53;
 
 void readOptions(Bytes bytes, Segment& segment) {
-  enum { End = 0, Nothing = 1, LongestSegment = 2, WindowShift = 3 };
+  enum { End = 0, Nothing = 1, MaxSegmentSize = 2, WindowShift = 3 };
   Cursor options(bytes);
   while (!options.rest().empty()) {
     const uint8_t kind = options.u8();
@@ -30,7 +30,7 @@ void readOptions(Bytes bytes, Segment& segment) {
     if (kind == Nothing) continue;
     const uint8_t length = options.u8();
     Cursor value(options.take(std::max<size_t>(length, 2) - 2));
-    if (kind == LongestSegment) segment.longest = value.u16();
+    if (kind == MaxSegmentSize) segment.maxSegmentSize = value.u16();
     if (kind == WindowShift) segment.windowShift = std::min<uint8_t>(value.u8(), 14);
   }
 }
@@ -53,7 +53,7 @@ TCPOptions TCPOptions::parse(std::string_view text, uint32_t offload) {
   if (offload & LargeSends) options.sendBuffer = kLargeBuffer;
   if (offload & LargeReceives) {
     options.receiveBuffer = options.inFlight = kLargeBuffer;
-    options.longestSegment = 65464;
+    options.maxSegmentSize = 65464;
   }
   for (const std::string_view entry : kt::split(text, ',')) {
     const size_t separator = entry.find_first_of("=:");
@@ -144,7 +144,7 @@ void TCP::accept(const ConnectionKey& key, kt::FileDescriptor socket) {
   auto connection = std::make_shared<Connection>(*this, key, std::move(socket), true);
   connections_[key] = connection;
   stack_.loop.add(connection);
-  connection->invite();
+  connection->connectToTarget();
 }
 
 void TCP::abort(const ConnectionKey& key) {
@@ -158,7 +158,7 @@ void TCP::output(const ConnectionKey& key, const Segment& segment) {
   bytes.u16(key.remotePort).u16(key.targetPort).u32(segment.sequence).u32(segment.acknowledgement);
   bytes.u8(hasOptions ? 0x70 : 0x50).u8(segment.flags).u16(static_cast<uint16_t>(segment.window));
   bytes.u16(0).u16(segment.urgent);
-  if (hasOptions) bytes.u16(0x0204).u16(segment.longest).u16(0x0303).u8(segment.windowShift).u8(0);
+  if (hasOptions) bytes.u16(0x0204).u16(segment.maxSegmentSize).u16(0x0303).u8(segment.windowShift).u8(0);
   bytes.append(segment.data);
   bytes.setU16(16, IPv4::checksum(key.remote, key.target, Protocol::TCP, bytes));
   stack_.dump("tcpout", bytes);

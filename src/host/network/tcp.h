@@ -32,7 +32,7 @@ struct Segment {
   uint16_t urgent = 0;  // with URG: the end of urgent data, counted from the sequence number
   Bytes data = {};
   // From the options of a SYN.
-  uint16_t longest = 536;
+  uint16_t maxSegmentSize = 536;
   uint8_t windowShift = 0;
 };
 
@@ -41,7 +41,7 @@ struct TCPOptions {
   size_t receiveBuffer = 32768;  // for data to the target
   size_t sendBuffer = 32768;     // for data from the target
   size_t inFlight = 0;           // unconfirmed data to the target; 0: three segments
-  uint16_t longestSegment = 0;   // to the target; 0: what fits into a frame
+  uint16_t maxSegmentSize = 0;   // to the target; 0: what fits into a frame
   uint32_t acknowledgeDelay = 18;
   uint32_t forwardDelay = 8;  // for data without the flag PSH
 

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint64_t kFirstRetransmission = 3000, kProbeInterval = 100, kLingerTime = 120'000;
 constexpr int kMostRetransmissions = 6;
-constexpr uint16_t kLongestSegment = 1460, kShortestSegment = 64;
+constexpr uint16_t kMaxSegmentSize = 1460, kMinSegmentSize = 64;
 
 bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
@@ -62,19 +62,20 @@ void TCP::Connection::input(const Segment& segment, Bytes quote) {
     hasSynced_ = true;
     firstSequence_ = segment.sequence;
     nextSequence_ = windowEnd_ = segment.sequence + 1;
-    longest_ = options().longestSegment ? options().longestSegment
-                                        : std::clamp(segment.longest, kShortestSegment, kLongestSegment);
+    maxSegmentSize_ = options().maxSegmentSize
+                          ? options().maxSegmentSize
+                          : std::clamp(segment.maxSegmentSize, kMinSegmentSize, kMaxSegmentSize);
     windowShift_ = segment.windowShift;
     mustAcknowledge_ = true;
   } else if (segment.flags & Segment::SYN) {
     mustAcknowledge_ = true;  // tells a target that has restarted that this is an old connection
-    if (isConnected_ && !isEstablished_) synchronise();
+    if (isConnected_ && !isEstablished_) sendSyn();
   }
   if (!hasSynced_) return;
   if (segment.flags & Segment::ACK) takeAcknowledgement(segment);
   if (isEstablished_) takeData(segment);
   sendToTarget();
-  settle();
+  afterChange();
 }
 
 bool TCP::Connection::acceptsReset(const Segment& segment) const {
@@ -147,7 +148,7 @@ void TCP::Connection::takeData(const Segment& segment) {
   } else {
     start(Acknowledgement, options().acknowledgeDelay);
   }
-  if (targetEnded_ || (segment.flags & Segment::PSH) || windowSize() < kLongestSegment) {
+  if (targetEnded_ || (segment.flags & Segment::PSH) || windowSize() < kMaxSegmentSize) {
     sendToHost();
   } else if (!isRunning(Forwarding) && !hostBlocks_) {
     start(Forwarding, options().forwardDelay);
@@ -156,30 +157,30 @@ void TCP::Connection::takeData(const Segment& segment) {
 
 // ---- Segments for the target
 
-void TCP::Connection::invite() {
-  synchronise();
-  settle();
+void TCP::Connection::connectToTarget() {
+  sendSyn();
+  afterChange();
 }
 
-void TCP::Connection::synchronise() {
+void TCP::Connection::sendSyn() {
   sendSegment(0, 0, Segment::SYN);
   stop(Retransmission);
   start(Retransmission, kFirstRetransmission << retransmissions_);
 }
 
-size_t TCP::Connection::allowance() const {
-  if (retransmissions_ > 0) return std::min<size_t>(window_, longest_);
-  const size_t inFlight = options().inFlight ? options().inFlight : size_t{3} * longest_;
-  return std::min<size_t>(window_, std::max<size_t>(inFlight, longest_));
+size_t TCP::Connection::mostInFlight() const {
+  if (retransmissions_ > 0) return std::min<size_t>(window_, maxSegmentSize_);
+  const size_t inFlight = options().inFlight ? options().inFlight : size_t{3} * maxSegmentSize_;
+  return std::min<size_t>(window_, std::max<size_t>(inFlight, maxSegmentSize_));
 }
 
 void TCP::Connection::sendToTarget() {
   if (!isEstablished_ || hasEnded_) return;
   const size_t size = toTarget_.size();
-  const size_t limit = std::min(size, allowance());
+  const size_t limit = std::min(size, mostInFlight());
   const bool endsHere = hostEnded_ && !endAcknowledged_ && limit == size;
   while (sent_ < limit + endsHere) {
-    const size_t length = std::min<size_t>(longest_, limit - std::min(sent_, limit));
+    const size_t length = std::min<size_t>(maxSegmentSize_, limit - std::min(sent_, limit));
     const bool isLast = sent_ + length == size;
     const bool isEnd = isLast && endsHere;
     sendSegment(sent_, length, (isLast ? Segment::PSH : 0) | (isEnd ? Segment::FIN : 0));
@@ -206,7 +207,7 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
                      .urgent = static_cast<uint16_t>(std::min<size_t>(urgent, 0xFFFF)),
                      .data = Bytes(reinterpret_cast<const uint8_t*>(toTarget_.data()), toTarget_.size())
                                  .subspan(std::min(offset, toTarget_.size()), size),
-                     .longest = kLongestSegment,
+                     .maxSegmentSize = kMaxSegmentSize,
                      .windowShift = static_cast<uint8_t>(shift)});
   mustAcknowledge_ = false;
   stop(Acknowledgement);
@@ -228,13 +229,13 @@ void TCP::Connection::ready(short events) {
     getsockopt(descriptor(), SOL_SOCKET, SO_ERROR, &error, &size);
     if (error) return connectFailed(error);
     isConnected_ = true;
-    synchronise();
+    sendSyn();
   } else {
     if (events & POLLOUT) sendToHost();
     if (events & (POLLIN | POLLHUP | POLLERR)) receiveFromHost(events & (POLLHUP | POLLERR));
     sendToTarget();
   }
-  settle();
+  afterChange();
 }
 
 void TCP::Connection::connectFailed(int error) {
@@ -281,7 +282,7 @@ void TCP::Connection::sendToHost() {
   toHost_.erase(0, count);
   urgentToHost_ -= std::min<size_t>(urgentToHost_, count);
   hostBlocks_ = !toHost_.empty();
-  if (windowEnd_ - nextSequence_ < kLongestSegment) mustAcknowledge_ = true;  // the target can send again
+  if (windowEnd_ - nextSequence_ < kMaxSegmentSize) mustAcknowledge_ = true;  // the target can send again
   if (toHost_.empty() && targetEnded_ && !endForwarded_) {
     shutdown(descriptor(), SHUT_WR);
     setReset(descriptor(), false);
@@ -312,13 +313,13 @@ void TCP::Connection::serveTimers() {
     if (retransmissions_ == kMostRetransmissions) return end();
     ++retransmissions_;
     sent_ = 0;
-    if (!isEstablished_) synchronise();
+    if (!isEstablished_) sendSyn();
   }
   sendToTarget();
-  settle();
+  afterChange();
 }
 
-void TCP::Connection::settle() {
+void TCP::Connection::afterChange() {
   if (hasEnded_) return;
   if (hostEnded_ && endForwarded_) release();
   if (isOver() && !isRunning(Linger)) start(Linger, kLingerTime);

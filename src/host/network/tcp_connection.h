@@ -19,7 +19,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   /// Handles a segment of the target, which opens or continues the connection.
   void input(const Segment& segment, Bytes quote);
   /// Asks the target to open the connection.
-  void invite();
+  void connectToTarget();
   /// Whether both sides have ended the connection.
   bool isOver() const { return endForwarded_ && endAcknowledged_; }
   /// Call this when the host couldn't connect. `error` is the reason.
@@ -46,10 +46,10 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void receiveFromHost(bool everything);
   void takeAcknowledgement(const Segment& segment);
   /// Sends our first sequence number, to open the connection or to accept it.
-  void synchronise();
+  void sendSyn();
   void sendToTarget();
   void sendSegment(size_t offset, size_t size, uint8_t flags);
-  size_t allowance() const;
+  size_t mostInFlight() const;
 
   void start(Timer timer, uint64_t delay);
   void stop(Timer timer) { deadlines_[timer] = kNever; }
@@ -58,7 +58,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool isDue(Timer timer);
   void serveTimers();
   /// Call this after every change. Releases a socket that is no longer needed, and schedules the next timer.
-  void settle();
+  void afterChange();
 
   void refuse();
   const TCPOptions& options() const { return tcp_.options_; }
@@ -87,7 +87,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   size_t mostSent_ = 0;        // the same, but a retransmission doesn't reset it
   uint32_t window_ = 0;        // how much the target accepts
   uint8_t windowShift_ = 0;    // of the target's windows
-  uint16_t longest_ = 536;     // the most data in a segment to the target
+  uint16_t maxSegmentSize_ = 536;  // the most data in a segment to the target
   bool hostEnded_ = false;
   bool endAcknowledged_ = false;
 

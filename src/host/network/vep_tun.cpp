@@ -76,7 +76,7 @@ bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
   // As on any network, a frame that can't be sent is lost.
   const bool isSent = write(device_.get(), frame.data(), frame.size()) >= 0;
   const bool isGone = errno == EBADFD;
-  if (!isSent && (isGone || errno == EIO) && !std::exchange(saidThatItIsDown_, true)) {
+  if (!isSent && (isGone || errno == EIO) && !std::exchange(hasWarnedOfLoss_, true)) {
     report(kt::MessageLevel::Warning,
            "Frames are lost, because TAP '" + interfaceName_ + "' is " +
                (isGone ? "gone; the board reconnects when it is back"

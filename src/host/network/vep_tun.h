@@ -40,5 +40,5 @@ class VEPTun final : public VEPBackend {
 
   const std::string interfaceName_;
   kt::FileDescriptor device_;
-  bool saidThatItIsDown_ = false;
+  bool hasWarnedOfLoss_ = false;
 };

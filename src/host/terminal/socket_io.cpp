@@ -48,7 +48,7 @@ void SocketIO::openListener() {
 }
 
 /// Runs the task after the delay, unless the client has left by then.
-void SocketIO::later(std::chrono::milliseconds delay, kt::SocketLoop::Task task) {
+void SocketIO::runLater(std::chrono::milliseconds delay, kt::SocketLoop::Task task) {
   loop_.after(delay, [this, client = std::weak_ptr(client_), task = std::move(task)] {
     if (client_ && client_ == client.lock() && client_->descriptor() >= 0) task();
   });
@@ -68,22 +68,22 @@ void SocketIO::enableFlowControl() {
                settings_.name.c_str());
 }
 
-void SocketIO::bringInput() {
+void SocketIO::fetchInput() {
   if (!connected_ && !loop_.hasCaller()) return;
   loop_.catchUp([this] {
     if (client_) client_->receiveAll();
   });
 }
 
-void SocketIO::bringOutput() {
+void SocketIO::flushOutput() {
   if (!connected_ || transmitted_.isEmpty()) return;
-  loop_.catchUp([this] { reader_ == Reader::New ? trustReader() : sendOutput(); });
+  loop_.catchUp([this] { reader_ == Reader::New ? acceptReader() : sendOutput(); });
 }
 
 void SocketIO::requestStop() {
   loop_.post([this] {
     stopping_ = true;  // and there is no next client who could get the output
-    trustReader();
+    acceptReader();
   });
   loop_.stop();
 }
@@ -98,9 +98,9 @@ void SocketIO::connect(const Client& client) {
   client_ = client;
   connected_ = true;
   client->inputLimit = kMostInput;
-  hasAsked_ = false;
+  hasSent_ = false;
   client->onData = [this] {
-    hasAsked_ = true;
+    hasSent_ = true;
     takeInput();
   };
   client->onDrained = [this] { sendOutput(); };
@@ -113,7 +113,7 @@ void SocketIO::connect(const Client& client) {
     sendOutput();
     takeInput();
   };
-  giveTimeToLeave(Reader::New);
+  awaitReader(Reader::New);
   requests_ = {};
   sendRequest();
 }
@@ -123,7 +123,7 @@ bool SocketIO::isNegotiating() const { return settings_.telnet && !requests_.are
 void SocketIO::sendRequest() {
   if (isNegotiating()) {
     client_->send(std::string(requests_.current()));
-    later(2s, [this, asked = requests_.current()] {
+    runLater(2s, [this, asked = requests_.current()] {
       if (!isNegotiating() || requests_.current() != asked) return;
       requests_.next();
       sendRequest();
@@ -162,27 +162,27 @@ void SocketIO::endInput() {
   if (isNegotiating()) return client_->close();
   if (!stopping_) reader_ = Reader::Silent;
   sendOutput();
-  if (hasAsked_) closeAfterAnswer(10);  // others only listen, such as `ncat localhost 5000 >log &`
+  if (hasSent_) closeAfterAnswer(10);  // others only listen, such as `ncat localhost 5000 >log &`
 }
 
 /// Closes the connection when the target has printed nothing for a second, or after `mostSeconds`: some
 /// targets print all the time.
 void SocketIO::closeAfterAnswer(int mostSeconds) {
-  later(1s, [=, this, printed = transmitted_.written()] {
+  runLater(1s, [=, this, printed = transmitted_.written()] {
     const bool isSilent = transmitted_.isEmpty() && transmitted_.written() == printed;
     isSilent || mostSeconds == 1 ? client_->close() : closeAfterAnswer(mostSeconds - 1);
   });
 }
 
 /// Holds back the output until it is clear that this client stays. Otherwise, the next client gets it.
-void SocketIO::giveTimeToLeave(Reader reader) {
+void SocketIO::awaitReader(Reader reader) {
   reader_ = stopping_ ? Reader::Here : reader;
-  later(20ms, [=, this] {
-    if (reader_ == reader) trustReader();
+  runLater(20ms, [=, this] {
+    if (reader_ == reader) acceptReader();
   });
 }
 
-void SocketIO::trustReader() {
+void SocketIO::acceptReader() {
   if (std::exchange(reader_, Reader::Here) == Reader::Asked) transmitted_.skip(1);
   sendOutput();
 }
@@ -190,7 +190,7 @@ void SocketIO::trustReader() {
 void SocketIO::sendOutput() {
   if (client_ && !isNegotiating()) {
     if (reader_ == Reader::Silent && client_->trySend(transmitted_.peek().substr(0, 1)) > 0)
-      giveTimeToLeave(Reader::Asked);
+      awaitReader(Reader::Asked);
     while (reader_ == Reader::Here && !transmitted_.isEmpty()) {
       const std::string_view bytes = transmitted_.peek();
       const size_t sent = client_->trySend(bytes);

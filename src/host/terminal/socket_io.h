@@ -36,9 +36,9 @@ class SocketIO {
   void enableFlowControl();
 
   /// Returns when receive() provides everything that the client has sent so far.
-  void bringInput();
+  void fetchInput();
   /// Returns when the client has been sent as much as it accepts.
-  void bringOutput();
+  void flushOutput();
 
   /// Ends the service when the client has received everything, or has stopped reading. Returns at once.
   void requestStop();
@@ -56,7 +56,7 @@ class SocketIO {
   };
 
   size_t limit() const;
-  void later(std::chrono::milliseconds delay, kt::SocketLoop::Task task);
+  void runLater(std::chrono::milliseconds delay, kt::SocketLoop::Task task);
   void openListener();
   void connect(const Client& client);
   bool isNegotiating() const;
@@ -64,8 +64,8 @@ class SocketIO {
   void takeInput();
   void endInput();
   void closeAfterAnswer(int mostSeconds);
-  void giveTimeToLeave(Reader reader);
-  void trustReader();
+  void awaitReader(Reader reader);
+  void acceptReader();
   void sendOutput();
   void pump();
 
@@ -81,7 +81,7 @@ class SocketIO {
   // Only for the loop's thread.
   Client client_;
   Reader reader_ = Reader::Here;
-  bool hasAsked_ = false;  // the client has sent something
+  bool hasSent_ = false;  // the client has sent something
   TelnetRequests requests_;
   std::string unread_;       // what the last client has sent and the target hasn't read yet
   bool inputWaits_ = false;  // until the target has read what came before

@@ -92,7 +92,7 @@ TEST(SocketIO, receivesInputOfANewClientBeforeTheSimulationContinues) {
   line.loop().post([] { std::this_thread::sleep_for(50ms); });  // a busy host
   SocketTestClient client(line.getPort());
   client.send("A");
-  line.bringInput();
+  line.fetchInput();
   EXPECT_EQ(line.receive(), 'A');
 }
 

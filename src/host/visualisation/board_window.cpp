@@ -31,7 +31,7 @@ void warnOfLostDisplay() {
 
 /// By default, the X library ends the process when the display is lost, or refuses a request. Refused
 /// requests are harmless: SDL may ask about a window that was closed during a drag from it to ours.
-void outliveDisplay(const kt::DynamicLibrary& x11) {
+void surviveLostDisplay(const kt::DynamicLibrary& x11) {
   using ForConnection = int (*)(void* display);
   using ForRequest = int (*)(void* display, void* error);
   if (const auto set = x11.getSymbol<void(ForConnection)>("XSetIOErrorHandler")) {
@@ -96,7 +96,7 @@ struct BoardWindow::Thread {
   void serve(const SDLFunctions& sdl, SDL_Window* window);
   void show(const SDLFunctions& sdl, SDL_Window* window);
   Rect placeIn(int windowWidth, int windowHeight) const;
-  void point(auto& mouse) const;
+  void convertToPicture(auto& mouse) const;
 };
 
 /// Without these variables, SDL would look for hardware, and might take over a console that is in use.
@@ -145,7 +145,7 @@ void BoardWindow::Thread::run() {
 
   std::string error;
   const auto x11 = kt::DynamicLibrary::load("libX11.so.6", error);  // as SDL does
-  outliveDisplay(x11);
+  surviveLostDisplay(x11);
   const SDLFunctions sdl;
   if (!sdl.isComplete()) return;
   sdl.SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
@@ -194,8 +194,9 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
       if (event.type == SDL_WINDOWEVENT && (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED ||
                                             event.window.event == SDL_WINDOWEVENT_EXPOSED))
         isBlank = true;
-      if (event.type == SDL_MOUSEMOTION) point(event.motion);
-      if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP) point(event.button);
+      if (event.type == SDL_MOUSEMOTION) convertToPicture(event.motion);
+      if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP)
+        convertToPicture(event.button);
       const std::lock_guard lock(mutex);
       if (!isClosing) kt::TaskQueue::instance().post([this, event] { handler(event); }, this);
       if (BoardWindow::isClosedBy(event)) return;
@@ -218,7 +219,7 @@ void BoardWindow::Thread::show(const SDLFunctions& sdl, SDL_Window* window) {
   if (isBlank) {
     place = placeIn(surface->w, surface->h);
     sdl.SDL_FillRect(surface, nullptr, 0);
-    picture.touch({0, 0, width, height});
+    picture.markChanged({0, 0, width, height});
   }
   std::vector<SDL_Rect> shown;
   for (const Rect& change : picture.takeChanges()) {
@@ -242,7 +243,7 @@ Rect BoardWindow::Thread::placeIn(int windowWidth, int windowHeight) const {
 }
 
 /// Converts a position in the window into one in the picture.
-void BoardWindow::Thread::point(auto& mouse) const {
+void BoardWindow::Thread::convertToPicture(auto& mouse) const {
   mouse.x = (mouse.x - place.x) * width / place.width;
   mouse.y = (mouse.y - place.y) * height / place.height;
 }

@@ -169,7 +169,7 @@ void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
       break;
     case SDL_MOUSEMOTION:  // a pen that was pressed stays on the display until its release
       if (held_ ? held_ == &state_.pen : kDisplay.contains(event.motion.x, event.motion.y))
-        point(event.motion.x, event.motion.y);
+        movePen(event.motion.x, event.motion.y);
       break;
   }
 }
@@ -180,7 +180,7 @@ void FrontPanel::press(int x, int y, milliseconds simulatedTime) {
   }
   if (kDisplay.contains(x, y)) {
     held_ = &state_.pen;
-    point(x, y);
+    movePen(x, y);
   }
   if (held_) held_->press(simulatedTime);
 
@@ -200,7 +200,7 @@ void FrontPanel::release() {
 }
 
 /// Sets the touched point, in the units of the touch screen's converter.
-void FrontPanel::point(int x, int y) {
+void FrontPanel::movePen(int x, int y) {
   state_.touchX = 3740 - 11 * std::clamp(x - kDisplay.x, 0, kDisplay.width - 1);
   state_.touchY = 15 * std::clamp(y - kDisplay.y, 0, kDisplay.height - 1) + 300;
 }

@@ -66,7 +66,7 @@ class FrontPanel {
 
   void press(int x, int y, std::chrono::milliseconds simulatedTime);
   void release();
-  void point(int x, int y);
+  void movePen(int x, int y);
   bool isNew(int x, int y, std::string_view content);
   void label(int x, int y, int width, std::string_view text);
   void drawState(int x, int y, const Picture (&pictures)[2], bool state);

@@ -162,7 +162,7 @@ uint32_t KALU2_Visualisation::limitRate() {
 }
 
 /// Waits until real time has caught up with simulated time, so often that nobody notices the steps.
-uint64_t KALU2_Visualisation::keepPace() {
+uint64_t KALU2_Visualisation::waitForRealTime() {
   if (!state_.limitsRate) return 0;
   // Serves clients during the wait, which ends if one of them pauses the simulation.
   auto& tasks = kt::TaskQueue::instance();

@@ -38,7 +38,7 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
   void startStep(Clock::time_point now);
   uint32_t limitRate();
-  uint64_t keepPace();
+  uint64_t waitForRealTime();
 
   bool disableVisualisation;
   std::string window_title;
@@ -61,5 +61,5 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   std::chrono::milliseconds simulatedThen_{0};  // the simulated time of that call
   std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative if the host was too slow
   const std::unique_ptr<kt::v1_scheduler::Timer> pace_ =
-      scheduler_.createTimer(getHierarchicalName() + ".pace", [this] { return keepPace(); });
+      scheduler_.createTimer(getHierarchicalName() + ".pace", [this] { return waitForRealTime(); });
 };

@@ -49,12 +49,12 @@ Picture Picture::load(const char* file) {
 }
 
 void Picture::fill(const Rect& rect, uint32_t colour) {
-  const Rect part = touch(rect);
+  const Rect part = markChanged(rect);
   for (int y = part.y; y < part.y + part.height; ++y) std::fill_n(at(part.x, y), part.width, colour);
 }
 
 void Picture::draw(const Picture& picture, int x, int y) {
-  const Rect part = touch({x, y, picture.width_, picture.height_});
+  const Rect part = markChanged({x, y, picture.width_, picture.height_});
   for (int row = part.y; row < part.y + part.height; ++row) {
     std::copy_n(picture.at(part.x - x, row - y), part.width, at(part.x, row));
   }
@@ -95,7 +95,7 @@ Picture Picture::copyScaled(int width, int height, const Rect& part) const {
   return result;
 }
 
-Rect Picture::touch(const Rect& rect) {
+Rect Picture::markChanged(const Rect& rect) {
   const int left = std::max(rect.x, 0), right = std::min(rect.x + rect.width, width_);
   const int top = std::max(rect.y, 0), bottom = std::min(rect.y + rect.height, height_);
   const Rect part{left, top, right - left, bottom - top};

@@ -39,7 +39,7 @@ class Picture {
   Picture copyScaled(int width, int height, const Rect& part) const;
 
   /// Marks a rectangle as changed. Returns the part of it that is inside the picture.
-  Rect touch(const Rect& rect);
+  Rect markChanged(const Rect& rect);
   /// What has changed since the last call.
   std::vector<Rect> takeChanges() { return std::exchange(changes_, {}); }
 

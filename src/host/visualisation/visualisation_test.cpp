@@ -146,12 +146,12 @@ TEST(BoardWindow, ShowsChangesAndReportsEvents) {
     }
     EXPECT_TRUE(display.canSleep());
     display.push({.type = SDL_QUIT});  // as when a Wayland display is lost
-    const auto hearsOfIt = [&] {
+    const auto isReported = [&] {
       update();
       return latest.type == SDL_QUIT;
     };
     const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
-    EXPECT_FALSE(tasks.serveUntil(hearsOfIt, soon)) << "nobody has closed the window";
+    EXPECT_FALSE(tasks.serveUntil(isReported, soon)) << "nobody has closed the window";
   }
 }
 
