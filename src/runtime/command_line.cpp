@@ -76,7 +76,7 @@ struct CommandLine {
   void listParameters();
   void loadImages();
   void startDebugServers();
-  void settleLimits();
+  void checkLimits();
 
   void warn(Text message) const { std::cerr << program << message << "\n"; }
   [[noreturn]] void fail(Text message) const {
@@ -484,7 +484,7 @@ void CommandLine::startDebugServers() {
   }
 }
 
-void CommandLine::settleLimits() {
+void CommandLine::checkLimits() {
   if (settings.runTimeLimit > 0 && settings.runTimeLimit < settings.cpuTimeLimit) {
     warn(": command line option --cpulimit is ignored because it is greater than --timelimit");
     settings.cpuTimeLimit = -1;
@@ -530,7 +530,7 @@ void scx_configure_from_args(const std::vector<std::string>& arguments, const st
   line.listParameters();
   line.loadImages();
   line.startDebugServers();
-  line.settleLimits();
+  line.checkLimits();
   const RunSettings& run = line.settings;
   if (!line.disableAnalytics && !run.listInstances && !run.listRegisters && !run.listMemory) {
     line.engine.doAnalytics();

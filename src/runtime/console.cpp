@@ -70,8 +70,8 @@ bool isRepeated(int signal, const siginfo_t& info) {
 
 void takeSignal(int signal, siginfo_t* info, void*) {
   const int former = errno;
-  const bool isMeant = signal != SIGPIPE || isOutputClosed();
-  if (isMeant && !isRepeated(signal, *info)) {
+  const bool isRequest = signal != SIGPIPE || isOutputClosed();
+  if (isRequest && !isRepeated(signal, *info)) {
     const char event = static_cast<char>(signal);
     // The third signal ends a process that hangs while it is ending. After the run, the first one does.
     if (++requests > 2 || write(eventPipe[1], &event, 1) < 0) {
@@ -156,7 +156,8 @@ void ConsoleControl::watch() {
   if (signal == kEnd) return;
   const char* const limit = limitOf(signal);
   const std::string reason = limit ? limit + std::string(" ") : "";
-  const auto patience = kt::startWatching([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
+  const auto outputWatcher =
+      kt::startWatching([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
   if (!limit) {
     isEndedByUser = true;
     exitCode_ = exitCodeOf(signal);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Trace trace("SimulationEngine");
 
-std::chrono::milliseconds patience() {
+std::chrono::milliseconds stopTimeout() {
   const char* const text = std::getenv("PX_SCX_STOP_TIMEOUT_SEC");
   double seconds = text ? std::strtod(text, nullptr) : 3;
   if (!(seconds >= 1)) {
@@ -49,7 +49,7 @@ void ControlTargets::add(kt::ControlTarget& target, const std::string& instance)
     targets_.push_back({&target, instance});
   }
   if (watcher_.joinable()) return;
-  patience_ = patience();
+  stopTimeout_ = stopTimeout();
   watcher_ = std::jthread([this](std::stop_token end) { watch(end); });
 }
 
@@ -130,7 +130,7 @@ void ControlTargets::watch(std::stop_token end) {
   std::unique_lock lock(mutex_);
   while (changed_.wait(lock, end, [this] { return isWatched_; })) {
     trace("threadStopTimeout(): TimedWait for reset_event");
-    if (changed_.wait_for(lock, end, patience_, [this] { return !isWatched_; })) {
+    if (changed_.wait_for(lock, end, stopTimeout_, [this] { return !isWatched_; })) {
       trace("threadStopTimeout(): reset_event received; cleared");
       continue;
     }

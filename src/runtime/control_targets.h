@@ -51,7 +51,7 @@ class ControlTargets {
   scx_simcontrol_if& controller_;
   const bool stopsOne_;  // only the first stop waits for all targets
   bool hasStoppedAll_ = false;
-  std::chrono::milliseconds patience_{};
+  std::chrono::milliseconds stopTimeout_{};
 
   std::mutex mutex_;  // guards those members below that the watching thread reads
   std::condition_variable_any changed_;

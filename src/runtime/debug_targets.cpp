@@ -18,24 +18,24 @@ std::string_view withoutPlatform(std::string_view instance) {
 
 }  // namespace
 
-void DebugTargets::describe(const std::string& platformName,
-                            const std::vector<kt::DescribedInstance>& instances) {
+void DebugTargets::addPlatform(const std::string& platformName,
+                               const std::vector<kt::DescribedInstance>& instances) {
   targets_.reserve(instances.size());
   for (const kt::DescribedInstance& instance : instances) {
     const kt::ComponentType& type = *instance.type;
-    enter({.instanceName = kt::childName(platformName, instance.path),
-           .targetName = type.name,
-           .componentType = type.kind,
-           .version = type.version,
-           .description = type.description,
-           .numberOfParameters = uint32_t(instance.parameters.size()),
-           .executesSoftware = type.executesSoftware},
-          nullptr);
+    append({.instanceName = kt::childName(platformName, instance.path),
+            .targetName = type.name,
+            .componentType = type.kind,
+            .version = type.version,
+            .description = type.description,
+            .numberOfParameters = uint32_t(instance.parameters.size()),
+            .executesSoftware = type.executesSoftware},
+           nullptr);
     targets_.back().isOfPlatform = true;
   }
 }
 
-void DebugTargets::enter(Info info, eslapi::KUMO* debugView) {
+void DebugTargets::append(Info info, eslapi::KUMO* debugView) {
   info.id = targets_.empty() ? 0 : targets_.back().info.id + 1;
   trace("registerTarget(%p): instanceName='%s', id=%u, targetName='%s', componentType='%s'",
         static_cast<void*>(debugView), info.instanceName.c_str(), info.id, info.targetName.c_str(),
@@ -51,12 +51,12 @@ bool DebugTargets::add(Info info, eslapi::KUMO& debugView) {
     getReportHandler().warning(info.instanceName.c_str(), "target already registered");
     return false;
   }
-  enter(std::move(info), &debugView);
+  append(std::move(info), &debugView);
   return true;
 }
 
 void DebugTargets::registerTarget(Info info, eslapi::KUMO& debugView) {
-  if (add(std::move(info), debugView)) targets_.back().isFromOutside = true;
+  if (add(std::move(info), debugView)) targets_.back().isExternal = true;
 }
 
 void DebugTargets::unregisterTarget(const std::string& instance) {
@@ -64,7 +64,7 @@ void DebugTargets::unregisterTarget(const std::string& instance) {
   const auto found = std::ranges::find_if(
       targets_, [&](const Target& target) { return target.info.instanceName == instance; });
   if (found == targets_.end()) return;
-  if (letGo) letGo(*found);
+  if (beforeRemoval) beforeRemoval(*found);
   targets_.erase(found);
 }
 
@@ -79,15 +79,15 @@ void DebugTargets::attach(const kt::KUMOMap& debugViews) {
     Target& target = targets_[id];
     target.info.id = id;
     target.ownView = target.debugView;
-    if (makeFront) target.front = makeFront(target.info.instanceName, *target.ownView);
-    if (target.front) target.debugView = target.front.get();
+    if (makeWrapper) target.wrapper = makeWrapper(target.info.instanceName, *target.ownView);
+    if (target.wrapper) target.debugView = target.wrapper.get();
   }
 }
 
-void DebugTargets::removeFronts() {
+void DebugTargets::removeWrappers() {
   for (Target& target : targets_) {
     target.debugView = target.ownView;
-    target.front.reset();
+    target.wrapper.reset();
   }
 }
 
@@ -111,9 +111,9 @@ const DebugTargets::Target* DebugTargets::find(std::string_view instance) const 
   return found == targets_.end() ? nullptr : &*found;
 }
 
-const DebugTargets::Target* DebugTargets::findOutside(const std::string& pattern) const {
+const DebugTargets::Target* DebugTargets::findExternal(const std::string& pattern) const {
   auto found = std::ranges::find_if(targets_, [&](const Target& target) {
-    return target.isFromOutside &&
+    return target.isExternal &&
            (target.info.instanceName == pattern || kt::GlobStyleMatch(pattern, target.info.instanceName));
   });
   return found == targets_.end() ? nullptr : &*found;
@@ -136,7 +136,7 @@ std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
   return select([](const Target& target) { return target.info.executesSoftware; });
 }
 
-std::vector<const DebugTargets::Target*> DebugTargets::speakers() const {
+std::vector<const DebugTargets::Target*> DebugTargets::printingTargets() const {
   return select([](const Target& target) { return target.info.executesSoftware || !target.isOfPlatform; });
 }
 
@@ -145,15 +145,15 @@ bool DebugTargets::hasDebuggers() const {
   return debuggers_ > 0;
 }
 
-bool DebugTargets::tell(const std::function<void(eslapi::KUMOSimulationCallback&)>& what) {
+bool DebugTargets::notify(const std::function<void(eslapi::KUMOSimulationCallback&)>& call) {
   std::unique_lock lock(mutex_);
   const auto callbacks = callbacks_;
   lock.unlock();
-  for (auto* callback : callbacks) what(*callback);
+  for (auto* callback : callbacks) call(*callback);
   return !callbacks.empty();
 }
 
-void DebugTargets::forgetCallbacks() {
+void DebugTargets::removeCallbacks() {
   std::lock_guard lock(mutex_);
   callbacks_.clear();
 }

@@ -34,10 +34,10 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   struct Target {
     Info info;
     eslapi::KUMO* debugView = nullptr;  // what debuggers, plug-ins and the engine use
-    eslapi::KUMO* ownView = nullptr;    // the component's own, which is the same unless there is a front
-    std::unique_ptr<eslapi::KUMO> front = nullptr;
+    eslapi::KUMO* ownView = nullptr;    // the component's own, which is the same unless there is a wrapper
+    std::unique_ptr<eslapi::KUMO> wrapper = nullptr;
     bool isOfPlatform = false;
-    bool isFromOutside = false;  // registered by the program that embeds the platform
+    bool isExternal = false;  // registered by the program that embeds the platform
   };
 
   DebugTargets(std::string simulationName, std::function<void()> shutdown)
@@ -47,7 +47,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   }
 
   /// Adds the instances of a platform that hasn't been built yet.
-  void describe(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
+  void addPlatform(const std::string& platformName, const std::vector<kt::DescribedInstance>& instances);
   /// Adds a target that isn't part of the platform. If its name is taken, warns and returns false.
   bool add(Info info, eslapi::KUMO& debugView);
   // For the program that embeds the platform: these add and remove targets of its own. A target's debug view
@@ -55,15 +55,15 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   void registerTarget(Info info, eslapi::KUMO& debugView);
   void unregisterTarget(const std::string& instance);
   /// Called before a target is removed, so that nobody uses it any more.
-  std::function<void(const Target&)> letGo;
-  /// Creates the front of a target: a debug view that receives every call first and passes it on, for example
-  /// to log it. Returns null for targets without one. Must be set before attach().
+  std::function<void(const Target&)> beforeRemoval;
+  /// Creates the wrapper of a target: a debug view that receives every call first and passes it on, for
+  /// example to log it. Returns null for targets without one. Must be set before attach().
   std::function<std::unique_ptr<eslapi::KUMO>(const std::string& instance, eslapi::KUMO& debugView)>
-      makeFront;
+      makeWrapper;
   /// Call this when the platform is built. Removes instances without a debug view, and numbers the others.
   void attach(const kt::KUMOMap& debugViews);
-  /// Call this when nobody uses the fronts any more.
-  void removeFronts();
+  /// Call this when nobody uses the wrappers any more.
+  void removeWrappers();
 
   eslapi::KUMOTargetInfo_t record(const Info& info) const;
 
@@ -74,17 +74,17 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   /// Finds a target by its instance name, with or without the platform's name.
   const Target* find(std::string_view instance) const;
   /// Finds a target of the embedding program by its name or a pattern.
-  const Target* findOutside(const std::string& pattern) const;
+  const Target* findExternal(const std::string& pattern) const;
   /// Finds a target by the component's own view.
   const Target* find(const eslapi::KUMO* ownView) const;
   std::vector<const Target*> processors() const;
   /// The targets that may print something: processors, and all targets outside the platform.
-  std::vector<const Target*> speakers() const;
+  std::vector<const Target*> printingTargets() const;
 
   bool hasDebuggers() const;
-  /// Calls `what` for every callback object that debuggers have added. Returns false if there is none.
-  bool tell(const std::function<void(eslapi::KUMOSimulationCallback&)>& what);
-  void forgetCallbacks();
+  /// Runs `call` for every callback object that debuggers have added. Returns false if there is none.
+  bool notify(const std::function<void(eslapi::KUMOSimulationCallback&)>& call);
+  void removeCallbacks();
   /// Whether the simulation ends when the last debugger leaves.
   std::atomic<bool> shutdownOnRelease = false;
 
@@ -112,7 +112,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
                                            eslapi::KUMOSimulationCallback* callback) override;
 
  private:
-  void enter(Info info, eslapi::KUMO* debugView);
+  void append(Info info, eslapi::KUMO* debugView);
   template <class Condition>
   std::vector<const Target*> select(Condition condition) const;
 

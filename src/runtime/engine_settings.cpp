@@ -84,7 +84,7 @@ void SimulationEngine::logDebugCalls() {
   const char* const setting = std::getenv("KT_ENABLE_KUMO_LOG");
   const bool isFile = setting && *setting && std::string_view(setting) != "1";
   const auto filter = isFile ? kumo::LogFilter(setting) : kumo::LogFilter();
-  targets_.makeFront = [filter](auto& instance, auto& debugView) {
+  targets_.makeWrapper = [filter](auto& instance, auto& debugView) {
     return kumo::makeCallLog(debugView, "KUMOlog-" + instance, filter);
   };
 }

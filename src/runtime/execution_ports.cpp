@@ -116,13 +116,13 @@ KUMOReturn_t ExecutionPorts::getTargetInfo(const KUMO* debugView, KUMOTargetInfo
 void ExecutionPorts::simShutdown() {
   trace("simExecPortSimShutdown()");
   engine_.targets().shutdownOnRelease = true;
-  if (!engine_.targets().tell([](KUMOSimulationCallback& callback) { callback.simShutdown(); }))
+  if (!engine_.targets().notify([](KUMOSimulationCallback& callback) { callback.simShutdown(); }))
     engine_.requestShutdown();
 }
 
 void ExecutionPorts::simMessage(const char* text) {
   trace("simExecPortSimMessage()");
-  if (engine_.targets().tell([&](KUMOSimulationCallback& callback) { callback.simMessage(text); })) return;
+  if (engine_.targets().notify([&](KUMOSimulationCallback& callback) { callback.simMessage(text); })) return;
   // The engine's own console also shows what processors print. The text should only appear once.
   engine_.withoutConsole([&] {
     if (!kumoExec_.callbackMessage.isUnbound()) kumoExec_.callbackMessage(text);
@@ -132,22 +132,22 @@ void ExecutionPorts::simMessage(const char* text) {
 
 void ExecutionPorts::simKilled() {
   trace("simExecPortSimKilled()");
-  engine_.targets().tell([](KUMOSimulationCallback& callback) { callback.simKilled(); });
-  engine_.targets().forgetCallbacks();
+  engine_.targets().notify([](KUMOSimulationCallback& callback) { callback.simKilled(); });
+  engine_.targets().removeCallbacks();
   engine_.requestShutdown();
 }
 
 // ---- Calls from the engine
 
-void ExecutionPorts::tellRunning() {
+void ExecutionPorts::notifyRunning() {
   if (!kumoExec_.callbackModeChangeRun.isUnbound()) kumoExec_.callbackModeChangeRun();
 }
 
-void ExecutionPorts::tellStopped() {
+void ExecutionPorts::notifyStopped() {
   if (!kumoExec_.callbackModeChangeStop.isUnbound()) kumoExec_.callbackModeChangeStop();
 }
 
-void ExecutionPorts::tellReset() {
+void ExecutionPorts::notifyReset() {
   if (!kumoExec_.callbackReset.isUnbound()) kumoExec_.callbackReset(0);
 }
 

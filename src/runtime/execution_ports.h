@@ -18,9 +18,9 @@ class ExecutionPorts {
   /// The engine as components see it.
   kt::Component& component() { return component_; }
 
-  void tellRunning();
-  void tellStopped();
-  void tellReset();
+  void notifyRunning();
+  void notifyStopped();
+  void notifyReset();
 
   /// Stops the simulation as a debugger would.
   void stop();

@@ -11,7 +11,7 @@ constexpr Trace trace("SimulationEngine");
 bool isText(const kt::KTEventFieldType& field) { return field.fieldType() == kt::FieldType::Text; }
 
 /// Says why the events of a source aren't exit codes; null if they are.
-const char* misfit(const kt::EventSourceBase& source) {
+const char* findFault(const kt::EventSourceBase& source) {
   const auto* const code = source.fieldByName("EXITCODE");
   const auto* const kind = source.fieldByName("KIND");
   if (!code) return " field EXITCODE not present";
@@ -25,7 +25,7 @@ const char* misfit(const kt::EventSourceBase& source) {
 
 ExitCodes::ExitCodes(const kt::KTTraceManager& system, std::vector<ModelExitRecord>& records) {
   for (const auto& [component, source] : system.sourcesByName("ArchMsg.Error.exit_code")) {
-    if (const char* const fault = misfit(*source)) {
+    if (const char* const fault = findFault(*source)) {
       // Without this warning, the program would seem to have succeeded.
       getReportHandler().warning("SimulationEngine",
                                  "registerExitCodeTrace(): trace source %s of component %s%s -> skipping",

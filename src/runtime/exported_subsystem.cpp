@@ -49,13 +49,13 @@ ExportedVirtualSubsystem::~ExportedVirtualSubsystem() {
 
 void ExportedVirtualSubsystem::instantiate() {
   trace("instantiate('%s')", name_.c_str());
-  component_ = type_.instantiate(name_, &engine_, parameters.given());
+  component_ = type_.instantiate(name_, &engine_, parameters.userValues());
   control_.connectTo(component_->control());
 }
 
 void ExportedVirtualSubsystem::configure() {
   trace("configure('%s')", name_.c_str());
-  send(control_.configure, parameters.given());
+  send(control_.configure, parameters.userValues());
 }
 
 void ExportedVirtualSubsystem::init() {

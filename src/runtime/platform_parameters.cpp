@@ -74,7 +74,7 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     eslapi::KUMOParameterValue_t record = info->record(*value);
     if (component->KUMOSetParameters(1, &record, &error)) return refuse(error.message.str());
   } else {
-    given_[name] = text;
+    userValues_[name] = text;
   }
   return true;
 }
@@ -85,7 +85,7 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   const auto& [name, info] = *found;
   if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
   if (isLive(*info)) return getLive(name, *info, value);
-  if (!given_[name].getText(value)) value = info->defaultText();
+  if (!userValues_[name].getText(value)) value = info->defaultText();
   return true;
 }
 

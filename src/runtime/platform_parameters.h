@@ -28,7 +28,7 @@ class PlatformParameters {
   std::map<std::string, std::string> values() const;
 
   /// What users have set. The platform is built with these values.
-  const kt::Params& given() const { return given_; }
+  const kt::Params& userValues() const { return userValues_; }
   void platformIsReset() { isReset_ = true; }
 
  private:
@@ -49,7 +49,7 @@ class PlatformParameters {
   const std::string platformName_;
   const std::vector<kt::DescribedInstance>& instances_;
   const DebugTargets& targets_;
-  kt::Params given_;
+  kt::Params userValues_;
   bool isReset_ = false;
 };
 

@@ -17,7 +17,7 @@ using Target = DebugTargets::Target;
 constexpr Trace trace("KUMOUtils");
 
 /// The errors for an option that names no instance, unless there is exactly one processor.
-struct OnlyProcessorTexts {
+struct ProcessorErrors {
   const char* title;
   const char* several;
   const char* none;
@@ -25,7 +25,7 @@ struct OnlyProcessorTexts {
 
 /// Returns the named instance, or the only processor. If there is none, reports an error and returns null.
 const Target* findProcessor(const DebugTargets& targets, const std::string& instance,
-                            const OnlyProcessorTexts& texts, const std::string& wrongName) {
+                            const ProcessorErrors& texts, const std::string& wrongName) {
   const auto processors = targets.processors();
   const Target* const found = !instance.empty()        ? targets.find(instance)
                               : processors.size() == 1 ? processors[0]
@@ -92,7 +92,7 @@ void writeMemoryDump(const Target& target, const RunSettings::MemoryDump& dump) 
 }  // namespace
 
 void setBreakpoints(const DebugTargets& targets, const std::vector<RunSettings::Breakpoint>& breakpoints) {
-  constexpr OnlyProcessorTexts kTexts = {
+  constexpr ProcessorErrors kTexts = {
       "breakpoint error",
       "platform has multiple cores, to set a breakpoint into a specific core instance use option '-b INST=ADDRESS'",
       "platform has no core to set breakpoint"};
@@ -121,7 +121,7 @@ std::optional<uint64_t> findReachedBreakpoint(const DebugTargets& targets,
 }
 
 void setStartAddresses(const DebugTargets& targets, const std::vector<RunSettings::StartAddress>& addresses) {
-  constexpr OnlyProcessorTexts kTexts = {
+  constexpr ProcessorErrors kTexts = {
       "set start PC error",
       "platform has multiple cores, to set PC for a specific core instance, use option '--start INST=ADDRESS'",
       "platform has no core to set PC"};
@@ -137,7 +137,7 @@ void setStartAddresses(const DebugTargets& targets, const std::vector<RunSetting
 }
 
 void writeMemoryDumps(const DebugTargets& targets, const std::vector<RunSettings::MemoryDump>& dumps) {
-  constexpr OnlyProcessorTexts kTexts = {
+  constexpr ProcessorErrors kTexts = {
       "memory dump error",
       "--dump: model has multiple cores. Specify exact instance INST=SPEC to dump memory\n",
       "--dump: model has no core"};

@@ -25,7 +25,7 @@ constexpr Trace trace("ExportedVirtualSubsystem");
 bool shouldContinue() { return !kt::TaskQueue::instance().isEnding(); }
 
 /// Lets a target of the embedding program load the file in its own way.
-void loadOutside(const DebugTargets::Target& target, const std::string& file) {
+void loadExternal(const DebugTargets::Target& target, const std::string& file) {
   if (const auto status = target.debugView->KUMOExecLoadApplication(file.c_str(), true, false, nullptr)) {
     getReportHandler().error(kApplicationTitle, "'%s': target instance '%s': %s", file.c_str(),
                              target.info.instanceName.c_str(), errorText(*target.debugView, status).c_str());
@@ -46,22 +46,22 @@ std::optional<eslapi::KUMORegValue_t> readProgramCounter(eslapi::KUMO& processor
 
 void ProgramLoader::loadApplication(const std::string& instance, const std::string& file) {
   applications_.push_back({instance, file});
-  if (isReset_) loadWaiting();
+  if (isReset_) loadRequested();
 }
 
 void ProgramLoader::loadData(const std::string& instance, const std::string& file,
                              const std::string& address) {
   data_.push_back({instance, file, address});
-  if (isReset_) loadWaiting();
+  if (isReset_) loadRequested();
 }
 
 void ProgramLoader::loadPending() {
   trace("loadPendingApplicationsAndData('%s')", platformName_.c_str());
   isReset_ = true;
-  loadWaiting();
+  loadRequested();
 }
 
-void ProgramLoader::loadWaiting() {
+void ProgramLoader::loadRequested() {
   for (const Application& request : std::exchange(applications_, {}))
     if (shouldContinue()) load(request);
   for (const Data& request : std::exchange(data_, {}))
@@ -73,7 +73,7 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
   auto& report = getReportHandler();
   if (instance == "*" || instance == "*.*") {
     Targets all = targets_.processors();
-    std::erase_if(all, [](const auto* target) { return target->isFromOutside; });
+    std::erase_if(all, [](const auto* target) { return target->isExternal; });
     if (all.empty())
       report.error(("load " + what + " failed").c_str(), "'%s': no instance found to load %s", file.c_str(),
                    what.c_str());
@@ -91,7 +91,7 @@ ProgramLoader::Targets ProgramLoader::findTargets(const std::string& instance, c
       for (const auto* processor : targets_.processors())
         if (kt::GlobStyleMatch(fullPath, processor->info.instanceName)) found.push_back(processor);
       if (found.empty())
-        if (const auto* outside = targets_.findOutside(instance)) found.push_back(outside);
+        if (const auto* external = targets_.findExternal(instance)) found.push_back(external);
     } catch (const std::runtime_error& badPattern) {
       report.error("target instance not found", "'%s': %s", fullPath.c_str(), badPattern.what());
       return {};
@@ -109,7 +109,7 @@ void ProgramLoader::load(const Application& request) {
   trace("loadApplication('%s.%s', '%s')", platformName_.c_str(), request.instance.c_str(), file);
   const Targets targets = findTargets(request.instance, "application", request.file);
   if (targets.empty()) return;
-  if (targets[0]->isFromOutside) return loadOutside(*targets[0], request.file);
+  if (targets[0]->isExternal) return loadExternal(*targets[0], request.file);
 
   // The first processor loads the image; the others only get its start address.
   eslapi::KUMO& loader = *targets[0]->debugView;

@@ -34,7 +34,7 @@ class ProgramLoader {
 
   /// Reports an error if it finds no target. `what` is "application" or "data".
   Targets findTargets(const std::string& instance, const std::string& what, const std::string& file) const;
-  void loadWaiting();
+  void loadRequested();
   void load(const Application& request);
   void load(const Data& request);
 

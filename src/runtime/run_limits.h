@@ -18,7 +18,7 @@ class RunLimits {
   void endRun();
 
  private:
-  std::jthread patience_;
+  std::jthread outputWatcher_;
 };
 
 }  // namespace scx

@@ -103,7 +103,7 @@ void scx_simcontroller::shutdown() {
     tasks_.wake();
   }
   // If a processor is ahead of the board's clocks, these catch up first: a checkpoint holds both.
-  if (tasks_.isSimulationThread() && !scheduler_.isSomebodyAhead()) stopSystemC();
+  if (tasks_.isSimulationThread() && !scheduler_.isAnyThreadAhead()) stopSystemC();
 }
 
 void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) {

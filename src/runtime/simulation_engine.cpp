@@ -98,7 +98,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   readEnvironment();
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
-  targets_.letGo = [this](const DebugTargets::Target& target) {
+  targets_.beforeRemoval = [this](const DebugTargets::Target& target) {
     sorel_->withdrawComponent(*target.debugView);
     if (console_) target.debugView->KUMOXfaceRemoveCallback(console_.get());
   };
@@ -148,7 +148,7 @@ void SimulationEngine::registerSubsystem(ExportedVirtualSubsystem& platform) {
               << std::endl;
   }
 
-  targets_.describe(platform.getName(), platform.instances);
+  targets_.addPlatform(platform.getName(), platform.instances);
 }
 
 void SimulationEngine::unregisterSubsystem(ExportedVirtualSubsystem& platform) {
@@ -171,7 +171,7 @@ void SimulationEngine::connect() {
   if (auto& tasks = kt::TaskQueue::instance(); !tasks.isSimulationThread()) {
     trace("connect(): simulation started in a thread different from where scx_initialize() was called");
     tasks.adoptCurrentThread();
-    sorel_->followThread();
+    sorel_->adoptCurrentThread();
   }
   if (shutdownRequested_) controller_.shutdown();  // SystemC couldn't be stopped before it had started
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
@@ -334,7 +334,7 @@ void SimulationEngine::resetAgain() {
   announce(SimulationPhase::Reset);
   if (platform_ && !shutdownRequested_) platform_->reset();
   announce(SimulationPhase::ResetLeave);
-  ports_.tellReset();
+  ports_.notifyReset();
 }
 
 /// Lets scripts look at the board once more. One that never answers delays the end by a second at most.
@@ -342,7 +342,7 @@ void SimulationEngine::announceEnd() {
   auto& tasks = kt::TaskQueue::instance();
   tasks.open();
   tasks.endCalls();
-  const auto patience = kt::startWatching([&tasks](std::stop_token stop) {
+  const auto timeout = kt::startWatching([&tasks](std::stop_token stop) {
     kt::sleepUnlessStopped(std::chrono::seconds(1), stop);
     tasks.endWaits();
   });
@@ -353,7 +353,7 @@ void SimulationEngine::end() {
   if (ended_.exchange(true)) return;
   trace("end()");
   announceEnd();
-  ports_.tellStopped();
+  ports_.notifyStopped();
   ports_.simShutdown();
   shutdown();
   controller_.remove_callback(*this);
@@ -368,16 +368,16 @@ void SimulationEngine::end() {
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // before other plug-ins, which it uses as targets
   // With SystemC's default actions, errors throw after they have been shown. The run must still end properly.
-  const auto keep = [](const auto& write) {
+  const auto save = [](const auto& write) {
     try {
       write();
     } catch (const sc_core::sc_report&) {
     }
   };
   if (hasStarted_) {  // otherwise, there is nothing to save
-    keep([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
+    save([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
     if (const std::string& directory = settings.saveDirectory; !directory.empty())
-      keep([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
+      save([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
   }
   if (platform_) platform_->disconnect();
   announce(SimulationPhase::TerminateEnter);
@@ -387,7 +387,7 @@ void SimulationEngine::end() {
   announce(SimulationPhase::TerminateLeave);
   trace("releasePlugins()");
   plugins.release();
-  targets_.removeFronts();
+  targets_.removeWrappers();
   exitCodes_.reset();
   trace("printStatistics(): m_statEnabled=%s", boolText(settings.statistics));
   std::cout << summary << std::flush;
@@ -416,13 +416,13 @@ void SimulationEngine::shutdown() {
 
 void SimulationEngine::notify_running() {
   trace("notify_running()");
-  ports_.tellRunning();
+  ports_.notifyRunning();
   sorel_->timeChanged(true);
 }
 
 void SimulationEngine::notify_stopped() {
   trace("notify_stopped()");
-  ports_.tellStopped();
+  ports_.notifyStopped();
   sorel_->timeChanged(false);
   // If nobody can let it run again, a stopped simulation is over.
   const bool isOver = !debugEnabled_ && !targets_.hasDebuggers();
@@ -474,7 +474,7 @@ void SimulationEngine::message(const std::string& text, int severity) {
 void SimulationEngine::attachConsole() {
   console_ = std::make_unique<TargetConsole>();
   constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});
-  for (const auto* target : targets_.speakers()) {
+  for (const auto* target : targets_.printingTargets()) {
     const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), events.data());
     if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
       getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
@@ -483,7 +483,8 @@ void SimulationEngine::attachConsole() {
 
 void SimulationEngine::detachConsole() {
   if (!console_) return;
-  for (const auto* target : targets_.speakers()) target->debugView->KUMOXfaceRemoveCallback(console_.get());
+  for (const auto* target : targets_.printingTargets())
+    target->debugView->KUMOXfaceRemoveCallback(console_.get());
   console_.reset();
 }
 

@@ -322,7 +322,7 @@ TEST_F(FilteredEngine, HasOnlyTheParametersThatPassAFilter) {
   EXPECT_TRUE(engine().setParameter("cpu0.speed", "2"));
 }
 
-/// A front that counts calls and passes them on.
+/// A wrapper that counts calls and passes them on.
 struct Listener final : eslapi::KUMO {
   Listener(eslapi::KUMO& listenedTo) : view(listenedTo) {}
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -339,9 +339,9 @@ struct Listener final : eslapi::KUMO {
   eslapi::KUMO& view;
 };
 
-TEST_F(Engine, LetsAFrontReceiveTheCallsToADebugView) {
-  engine().targets().makeFront = [](const std::string& instance,
-                                    eslapi::KUMO& view) -> std::unique_ptr<eslapi::KUMO> {
+TEST_F(Engine, LetsAWrapperReceiveTheCallsToADebugView) {
+  engine().targets().makeWrapper = [](const std::string& instance,
+                                      eslapi::KUMO& view) -> std::unique_ptr<eslapi::KUMO> {
     if (instance != "board.cpu0") return nullptr;
     return std::make_unique<Listener>(view);
   };
@@ -358,7 +358,7 @@ TEST_F(Engine, LetsAFrontReceiveTheCallsToADebugView) {
   const auto cpu = client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
                                                     {{"instName", "component.cpu0"}});
   client.call(cpu.instId, "instance_getProperties");
-  EXPECT_GT(static_cast<Listener&>(*target->front).calls, 0);
+  EXPECT_GT(static_cast<Listener&>(*target->wrapper).calls, 0);
 }
 
 TEST_F(Engine, LetsDebuggersFindInstancesAndEndTheRun) {

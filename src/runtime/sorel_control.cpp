@@ -52,7 +52,7 @@ SorelControl::SorelControl(SimulationEngine& engine) : engine_(engine) {
                                                  "Simulation engine checkpoint did not %s correctly.\n%s",
                                                  saving ? "save" : "restore", reason.c_str());
                     });
-  followThread();
+  adoptCurrentThread();
   addThreadIds();
 }
 
@@ -84,7 +84,7 @@ void SorelControl::addThreadIds() {
 // ---- Server
 
 uint16_t SorelControl::startServer(uint16_t minPort, uint16_t maxPort) {
-  expectCallers();
+  expectClients();
   uint16_t port = 0;
   try {
     port = instance_.call<uint16_t>(0, "tcpServer_start", {{"minPort", minPort}, {"maxPort", maxPort}});
@@ -120,14 +120,14 @@ void SorelControl::announce(SimulationPhase phase) {
 }
 
 SorelPluginFactory& SorelControl::openPlugin(const std::string& path) {
-  expectCallers();
+  expectClients();
   if (const auto known = plugins_.find(path); known != plugins_.end()) return *known->second;
   return *(plugins_[path] = std::make_unique<SorelPluginFactory>(instance_, path));
 }
 
 void SorelControl::publishComponents(const kt::KTTraceManager& traces) {
   traces_ = &traces;
-  if (expectsCallers_) expectCallers();
+  if (expectsClients_) expectClients();
 }
 
 void SorelControl::withdrawComponents() {
@@ -136,12 +136,12 @@ void SorelControl::withdrawComponents() {
 }
 
 SorelConnectionInterface* SorelControl::getSorelConnection() {
-  kt::TaskQueue::instance().run([this] { expectCallers(); });
+  kt::TaskQueue::instance().run([this] { expectClients(); });
   return &global_;
 }
 
-void SorelControl::expectCallers() {
-  expectsCallers_ = true;
+void SorelControl::expectClients() {
+  expectsClients_ = true;
   if (!traces_ || components_) return;
   components_ =
       std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), *traces_, engine_.scheduler());
@@ -151,7 +151,7 @@ void SorelControl::withdrawComponent(const eslapi::KUMO& debugView) {
   if (components_) components_->withdraw(debugView);
 }
 
-void SorelControl::followThread() { simulationThread_ = currentThreadId(); }
+void SorelControl::adoptCurrentThread() { simulationThread_ = currentThreadId(); }
 
 // ---- The parameters that the platform is built with
 

@@ -52,7 +52,7 @@ class SorelControl final : public kt::KUSorelInterface {
   void withdrawComponents();
   void withdrawComponent(const eslapi::KUMO& debugView);
   /// Call this on the thread that runs the simulation from now on.
-  void followThread();
+  void adoptCurrentThread();
 
  private:
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
@@ -60,7 +60,7 @@ class SorelControl final : public kt::KUSorelInterface {
     return eslapi::answerAs<kt::KUSorelInterface>(this, name, minRevision, actualRevision);
   }
   sorel::SorelConnectionInterface* getSorelConnection() override;
-  void expectCallers();
+  void expectClients();
   std::vector<sorel::ResourceInfo> listParameters();
   int32_t setParameter(const sorel::InstantiationParameterValue& parameter);
   void addThreadIds();
@@ -72,7 +72,7 @@ class SorelControl final : public kt::KUSorelInterface {
   sorel::SorelInstanceSimulation& simulation_ = instance_.get<sorel::SorelInstanceSimulation>();
   bool isRunning_ = false;
   std::string simulationThread_;  // its id, as clients read it
-  bool expectsCallers_ = false;
+  bool expectsClients_ = false;
   const kt::KTTraceManager* traces_ = nullptr;  // null unless the components are published
   std::unique_ptr<sorel::KUMOSorelAdapterManager> components_;
   std::map<std::string, std::unique_ptr<SorelPluginFactory>> plugins_;

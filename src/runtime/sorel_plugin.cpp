@@ -46,13 +46,13 @@ Result callOr(Result otherwise, SorelInstance& caller, uint64_t id, const char* 
 
 /// Some libraries can't create plug-ins: they only register instances.
 SorelPluginFactory::SorelPluginFactory(SorelInstance& engine, const std::string& path) : engine_(engine) {
-  SorelValueMap maker;
-  maker["name"] = "plugin_instantiate";
-  const Members question{{"functions", std::vector{maker}}};
+  SorelValueMap function;
+  function["name"] = "plugin_instantiate";
+  const Members question{{"functions", std::vector{function}}};
   for (const auto& instance : engine.call<std::vector<InstanceInfo>>(0, "plugin_load", {{"path", path}})) {
     const uint64_t id = instance.instId;
     if (!callOr(false, engine, id, "instance_checkFunctionSupport", question)) continue;
-    makers_.push_back(id);
+    factories_.push_back(id);
     if (parameters_.empty())
       parameters_ = callOr(parameters_, engine, id, "plugin_getInstantiationParameterInfo");
   }
@@ -95,9 +95,9 @@ eslapi::KUInterface* SorelPluginFactory::Instantiate(const char* instanceName, u
                                  instanceName, parameter.name.c_str(), text.c_str());
     }
   }
-  for (const uint64_t maker : makers_) {
+  for (const uint64_t factory : factories_) {
     const auto result = engine_.call<InstantiationResult>(
-        maker, "plugin_instantiate", {{"instName", std::string(instanceName)}, {"paramValues", given}});
+        factory, "plugin_instantiate", {{"instName", std::string(instanceName)}, {"paramValues", given}});
     for (const InstantiationMessage& message : result.errors) {
       std::cerr << (message.severity == "warning" ? "Warning: " : "Error: ") << instanceName
                 << (message.parameterName.empty() ? "" : "." + message.parameterName) << ": "

@@ -40,7 +40,7 @@ class SorelPluginFactory final : public QTR::v1::PluginFactory {
   };
 
   sorel::SorelInstance& engine_;
-  std::vector<uint64_t> makers_;  // the ids of the instances that can create plug-ins
+  std::vector<uint64_t> factories_;  // the ids of the instances that can create plug-ins
   std::vector<sorel::ResourceInfo> parameters_;
   Instance instance_;
 };

@@ -58,10 +58,10 @@ std::vector<int> findFullOutputs() {
 
 /// Interrupts all blocked writes. Each continues with the rest, to the file that has the same number now.
 void interruptWriters() {
-  struct sigaction goOn = {};
-  goOn.sa_handler = [](int) {};
-  goOn.sa_flags = SA_RESTART;
-  sigaction(SIGURG, &goOn, nullptr);
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGURG, &action, nullptr);
   for (const int thread : numbersIn("/proc/self/task")) syscall(SYS_tgkill, getpid(), thread, SIGURG);
 }
 
@@ -79,14 +79,14 @@ std::string countWritten() {
 void releaseStuckWriters(std::stop_token stop, const std::string& reason) {
   const kt::FileDescriptor nowhere(open("/dev/full", O_WRONLY | O_CLOEXEC));
   std::string written;
-  int idleLooks = 0;
+  int idleChecks = 0;
   while (kt::sleepUnlessStopped(std::chrono::milliseconds(100), stop)) {
     const std::vector<int> files = findFullOutputs();
     if (!files.empty()) interruptWriters();
     const std::string before = std::exchange(written, countWritten());
-    idleLooks = files.empty() || written != before ? 0 : idleLooks + 1;
-    if (idleLooks < 30) continue;
-    idleLooks = 0;
+    idleChecks = files.empty() || written != before ? 0 : idleChecks + 1;
+    if (idleChecks < 30) continue;
+    idleChecks = 0;
     for (const int file : files) dup2(nowhere.get(), file);
     interruptWriters();
     std::fprintf(stderr, "WARNING: %sNobody has read the output for 3 s. The rest of it is lost.\n",

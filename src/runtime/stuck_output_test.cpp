@@ -16,7 +16,7 @@ TEST(StuckOutput, ASlowTerminalGetsEverything) {
   int ends[2];
   ASSERT_EQ(openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr), 0);
   const kt::FileDescriptor screen(ends[0]);
-  const std::jthread patience([](std::stop_token stop) { releaseStuckWriters(stop, ""); });
+  const std::jthread watcher([](std::stop_token stop) { releaseStuckWriters(stop, ""); });
   const std::jthread reader([&] {
     char part[4096];
     while (read(screen.get(), part, sizeof part) > 0)

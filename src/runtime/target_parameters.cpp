@@ -18,7 +18,7 @@ std::optional<Found> find(const DebugTargets& targets, const std::string& name) 
   const size_t dot = name.rfind('.');
   const auto* target = dot == name.npos ? nullptr : targets.find(std::string_view(name).substr(0, dot));
   eslapi::KUMOParameterInfo_t record;
-  if (!target || !target->isFromOutside ||
+  if (!target || !target->isExternal ||
       target->debugView->KUMOGetParameterInfo(name.c_str() + dot + 1, &record))
     return {};
   return Found{target->debugView, kt::ParameterInfo::of(record)};
@@ -64,7 +64,7 @@ bool TargetParameters::get(const std::string& name, std::string& text) const {
 std::vector<eslapi::KUMOParameterInfo_t> TargetParameters::list() const {
   std::vector<eslapi::KUMOParameterInfo_t> all;
   for (const DebugTargets::Target& target : targets_.all()) {
-    if (!target.isFromOutside) continue;
+    if (!target.isExternal) continue;
     for (uint32_t i = 0; i < target.info.numberOfParameters; ++i) {
       eslapi::KUMOParameterInfo_t info;
       uint32_t count = 0;

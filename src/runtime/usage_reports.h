@@ -24,7 +24,7 @@ class UsageReports {
 
  private:
   kt::AnalyticsPort port_;
-  std::vector<std::pair<std::string, std::string>> early_;
+  std::vector<std::pair<std::string, std::string>> unsent_;
   std::unique_ptr<kt::Analytics> client_;
 };
 

@@ -353,7 +353,7 @@ std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     const std::string& name, kt::v1_scheduler::TimerCallback callback) {
   if (traces_(Traces::Timers)) trace("createTimer(name=%s)", name.c_str());
   // A callback that has thrown is not called again.
-  auto fenced = [this, name, callback = std::move(callback), works = true]() mutable {
+  auto guardedCallback = [this, name, callback = std::move(callback), works = true]() mutable {
     uint64_t next = 0;
     if (!works) return next;
     if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: enter", name.c_str());
@@ -361,7 +361,7 @@ std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(
     if (traces_(Traces::Threads)) methodTrace("method_proc() name=%s: leave", name.c_str());
     return next;
   };
-  auto timer = create(name, std::move(fenced));
+  auto timer = create(name, std::move(guardedCallback));
   if (!traces_(Traces::Timers)) return timer;
   timerTrace("scheduler_mapping_Timer() name=%s", name.c_str());
   return std::make_unique<TracedTimer>(*this, std::move(timer));
@@ -406,10 +406,10 @@ void scheduler_mapping::suspend(Wait wait) {
   Thread* thread = std::exchange(current_, nullptr);
   if (thread) {
     const auto lead = thread->getRunnable().getThreadProperty(ThreadProperty::LocalTime);
-    reached_ = std::max(reached_, now() + lead.value_or(0));
+    furthestTime_ = std::max(furthestTime_, now() + lead.value_or(0));
   }
   wait();
-  while (thread && now() >= meeting_) sc_core::wait(afterMeeting_);
+  while (thread && now() >= serviceTime_) sc_core::wait(serviceEnded_);
   current_ = thread;
   if (!setsQuanta_) return;
   if (thread) {
@@ -512,8 +512,8 @@ void scheduler_mapping::serveOtherThreads() {
     wakeUp_->await();
     // Lets the board's clocks catch up with the program, which waits for them: other host threads must find
     // both at the same time.
-    meeting_ = std::max(reached_, now());
-    while (reached_ > now()) sc_core::wait(sc_core::sc_time::from_value(reached_ - now()));
+    serviceTime_ = std::max(furthestTime_, now());
+    while (furthestTime_ > now()) sc_core::wait(sc_core::sc_time::from_value(furthestTime_ - now()));
     while (stop_->pending) {
       if (traces_(Traces::Stops)) trace("stop_acknowledge_from_async_stop_thread()");
       stopAcknowledge(*stop_);
@@ -522,8 +522,8 @@ void scheduler_mapping::serveOtherThreads() {
     Trace("SimulationEngine")("schedulerCallback()");
     kt::TaskQueue::instance().serve();
     if (traces_(Traces::Callbacks)) trace("clear_pending_async_callbacks()");
-    meeting_ = kNever;
-    afterMeeting_.notify();
+    serviceTime_ = kNever;
+    serviceEnded_.notify();
     if (stop_->pending) wakeUp_->raise();  // a task has requested a stop
   }
 }

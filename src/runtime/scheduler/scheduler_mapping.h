@@ -47,7 +47,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   void stopAcknowledge(kt::v1_scheduler::SchedulerRunnable& runnable) override;
 
   /// Whether a thread has run ahead, to a time that the others haven't reached yet.
-  bool isSomebodyAhead() const { return std::max(reached_, callersTime()) > now(); }
+  bool isAnyThreadAhead() const { return std::max(furthestTime_, callersTime()) > now(); }
   /// Whether SystemC has started to run. Any thread may call it.
   bool hasStarted() const { return started_; }
 
@@ -76,11 +76,11 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // null while SystemC's own processes run
-  uint64_t reached_ = 0;       // the latest time that a thread has run to
+  uint64_t furthestTime_ = 0;  // the latest time that a thread has run to
   // Threads that reach this time wait until the requests of other host threads have been served.
   static constexpr uint64_t kNever = ~uint64_t{0};
-  uint64_t meeting_ = kNever;
-  sc_core::sc_event afterMeeting_;
+  uint64_t serviceTime_ = kNever;
+  sc_core::sc_event serviceEnded_;
   std::atomic<bool> started_ = false;
   sc_core::sc_event timersEvent_;
   // It does nothing when it expires. Setting it ends the quantum of a thread that has posted a task itself.
