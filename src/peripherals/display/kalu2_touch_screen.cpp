@@ -38,12 +38,12 @@ void KALU2_TouchScreen::onBuilt() {
 void KALU2_TouchScreen::onReset(int) {
   lastCleared_ = 0;
   lines_ = kClock | kData;
-  listen();
+  awaitAddress();
 }
 
 // ---- The two wires
 
-uint32_t KALU2_TouchScreen::readLines() const { return lines_ & ~(holdsData_ ? kData : 0); }
+uint32_t KALU2_TouchScreen::readLines() const { return lines_ & ~(pullsDataLow_ ? kData : 0); }
 
 void KALU2_TouchScreen::setLines(uint32_t lines) { drive(lines_ | (lines & (kClock | kData))); }
 
@@ -58,16 +58,16 @@ void KALU2_TouchScreen::drive(uint32_t lines) {
     received_ = received_ << 1 | (lines & kData) / kData;
     ++clocks_;
   } else if (changed & kClock) {
-    holdsData_ = !nextBit();
+    pullsDataLow_ = !nextBit();
   } else if ((changed & kData) && (lines & kClock)) {  // the start or the end of a transfer
-    listen();
+    awaitAddress();
   }
 }
 
-void KALU2_TouchScreen::listen() {
+void KALU2_TouchScreen::awaitAddress() {
   clocks_ = 0;
   sent_ = kReleased;
-  holdsData_ = false;
+  pullsDataLow_ = false;
   transfer_ = Transfer::Address;
 }
 
@@ -85,7 +85,7 @@ bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
       if (byte == kWriteAddress) {
         transfer_ = Transfer::Index;
       } else if (byte == kReadAddress) {
-        reading_ = readRegister();
+        valueToSend_ = readRegister();
         sendByte();
       } else {
         return false;
@@ -107,8 +107,8 @@ bool KALU2_TouchScreen::receiveByte(uint8_t byte) {
 }
 
 void KALU2_TouchScreen::sendByte() {
-  sent_ = static_cast<uint8_t>(reading_.value >> 8 * --reading_.bytes);
-  if (reading_.bytes) transfer_ = Transfer::Reading;
+  sent_ = static_cast<uint8_t>(valueToSend_.value >> 8 * --valueToSend_.bytes);
+  if (valueToSend_.bytes) transfer_ = Transfer::Reading;
 }
 
 // ---- The touch controller

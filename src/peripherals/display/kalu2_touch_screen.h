@@ -27,7 +27,7 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
   void setLines(uint32_t lines);
   void clearLines(uint32_t lines);
   void drive(uint32_t lines);
-  void listen();
+  void awaitAddress();
   bool nextBit();
   bool receiveByte(uint8_t byte);
   void sendByte();
@@ -43,14 +43,14 @@ class KALU2_TouchScreen final : public kt::WroughtComponent {
 
   uint32_t lastCleared_ = 0;
   uint32_t lines_ = kClock | kData;
-  bool holdsData_ = false;  // the controller pulls the data line low
-  uint32_t clocks_ = 0;     // in the current byte: eight for its bits, one to acknowledge it
+  bool pullsDataLow_ = false;
+  uint32_t clocks_ = 0;  // in the current byte: eight for its bits, one to acknowledge it
   uint32_t received_ = 0;
   uint8_t sent_ = kReleased;
 
   Transfer transfer_ = Transfer::Address;
   uint8_t index_ = 0;
-  Value reading_{};  // what is left to be sent
+  Value valueToSend_{};  // and how many of its bytes are left
   uint8_t control_ = 0x90, configuration_ = 0;
   uint8_t interruptControl_ = 0, interruptEnable_ = 0, interruptStatus_ = 0x10;
 };

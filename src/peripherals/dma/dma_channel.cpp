@@ -59,7 +59,7 @@ void DmaChannel::reset() {
 }
 
 void DmaChannel::clearTransfer() {
-  ++transfers_;
+  ++transferNumber_;
   held_ = 0;
   sourceEnded_ = false;
   source.burstLeft = destination.burstLeft = 0;
@@ -127,10 +127,10 @@ void DmaChannel::wake(int line) {
 }
 
 bool DmaChannel::loadNextItem(const DmaResources& shared) {
-  const uint32_t transfer = transfers_;
+  const uint32_t transfer = transferNumber_;
   uint32_t item[4];
   const bool read = shared.masters[nextItem & 1].generator->readBurst(nextItem & ~3u, item, 2, 4);
-  if (transfer != transfers_) return true;
+  if (transfer != transferNumber_) return true;
   if (!read) return false;
   source.address = item[0];
   destination.address = item[1];
@@ -200,13 +200,13 @@ void DmaChannel::startSourceBurst(const DmaResources& shared) {
 }
 
 uint32_t DmaChannel::write(const DmaResources& shared, uint32_t steps) {
-  const uint32_t transfer = transfers_;
+  const uint32_t transfer = transferNumber_;
   const uint32_t count = std::min({steps, elementsHeld(), destination.burstLeft});
   const DmaMaster& master = shared.masters[destination.master];
   for (uint32_t done = 0; done < count; ++done) {
     const uint8_t* element = &fifo_[done << destination.widthCode];
     const bool written = master.write(destination.address, destination.widthCode, element);
-    if (transfer != transfers_) return done + 1;
+    if (transfer != transferNumber_) return done + 1;
     if (!written) {
       state = State::Error;
       return done + 1;
@@ -225,7 +225,7 @@ uint32_t DmaChannel::write(const DmaResources& shared, uint32_t steps) {
 }
 
 uint32_t DmaChannel::read(const DmaResources& shared, uint32_t steps) {
-  const uint32_t transfer = transfers_;
+  const uint32_t transfer = transferNumber_;
   // There is always room for one element: the buffer holds less than one element of the destination.
   const uint32_t room =
       std::max(1u, (shared.fifoSize - std::min(held_, shared.fifoSize)) >> source.widthCode);
@@ -233,7 +233,7 @@ uint32_t DmaChannel::read(const DmaResources& shared, uint32_t steps) {
   const DmaMaster& master = shared.masters[source.master];
   for (uint32_t done = 0; done < count; ++done) {
     const bool read = master.read(source.address, source.widthCode, &fifo_[held_]);
-    if (transfer != transfers_) return done + 1;
+    if (transfer != transferNumber_) return done + 1;
     if (!read) {
       state = State::Error;
       return done + 1;

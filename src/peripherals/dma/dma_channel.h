@@ -93,8 +93,8 @@ class DmaChannel {
   uint32_t elementsHeld() const { return held_ >> destination.widthCode; }
 
   Controller controller_ = Controller::Dma;
-  bool sourceEnded_ = false;  // the peripheral that controls the transfer has sent its last burst
-  uint32_t transfers_ = 0;    // counted, since software may start another one while an access waits
-  uint32_t held_ = 0;         // bytes in the buffer, from its start
+  bool sourceEnded_ = false;     // the peripheral that controls the transfer has sent its last burst
+  uint32_t transferNumber_ = 0;  // software may start another transfer while an access waits
+  uint32_t held_ = 0;            // bytes in the buffer, from its start
   std::array<uint8_t, kLargestFifo + 8> fifo_;
 };

@@ -78,7 +78,7 @@ const kt::ComponentType& QD903_DMAC::type() {
              kt::readsWrites([=](T& dmac) { return std::invoke(read, dmac.channels_[number]); },
                              [=](T& dmac, uint32_t value) {
                                std::invoke(write, dmac.channels_[number], value);
-                               dmac.followChannels();
+                               dmac.channelsChanged();
                              }),
              description});
       };
@@ -186,7 +186,7 @@ void QD903_DMAC::writeConfiguration(uint32_t value) {
   }
 }
 
-void QD903_DMAC::followChannels() {
+void QD903_DMAC::channelsChanged() {
   updateInterrupts();
   start();
 }
@@ -223,7 +223,7 @@ void QD903_DMAC::wakeChannels(int line) {
 
 // ---- The engine
 
-DmaChannel* QD903_DMAC::mostUrgent() {
+DmaChannel* QD903_DMAC::firstReadyChannel() {
   const auto found = std::ranges::find_if(channels_, &DmaChannel::isReady);
   return found == channels_.end() ? nullptr : &*found;
 }
@@ -231,7 +231,7 @@ DmaChannel* QD903_DMAC::mostUrgent() {
 /// All work is done on the timer's thread, even if it starts at once: an access may have to wait for
 /// software, so software must not wait for the access.
 void QD903_DMAC::start() {
-  if (isOn() && !running_ && !timer_.isSet() && mostUrgent()) timer_.set(std::max(activateDelay_, 1u));
+  if (isOn() && !running_ && !timer_.isSet() && firstReadyChannel()) timer_.set(std::max(activateDelay_, 1u));
 }
 
 uint32_t QD903_DMAC::run() {
@@ -239,7 +239,7 @@ uint32_t QD903_DMAC::run() {
   const uint32_t steps = std::max(maxTransfer_, 1u);
   uint32_t taken = 0;
   while (taken < steps && isOn()) {
-    DmaChannel* channel = mostUrgent();
+    DmaChannel* channel = firstReadyChannel();
     if (!channel) break;
     taken += serve(*channel, steps - taken);
   }
@@ -251,12 +251,12 @@ uint32_t QD903_DMAC::serve(DmaChannel& channel, uint32_t steps) {
   const uint32_t taken = channel.advance(resources_, steps);
   respond(channel.source);
   respond(channel.destination);
-  if (channel.hasEnded()) retire(channel);
+  if (channel.hasEnded()) endTransfer(channel);
   return taken;
 }
 
 /// The channel must be off before software learns of its end, since software may start it again at once.
-void QD903_DMAC::retire(DmaChannel& channel) {
+void QD903_DMAC::endTransfer(DmaChannel& channel) {
   const uint32_t bit = 1 << (&channel - channels_.data());
   for (const int line : {channel.source.peripheral, channel.destination.peripheral}) {
     if (line >= 0) resources_.softwareRequests[line] = 0;

@@ -33,7 +33,7 @@ class QD903_DMAC final : public kt::WroughtComponent {
   void clearErrors(uint32_t channels);
   void updateInterrupts();
   void writeConfiguration(uint32_t value);
-  void followChannels();
+  void channelsChanged();
 
   uint32_t linesThatRequest(uint32_t kind) const;
   void requestBySoftware(uint32_t kind, uint32_t lines);
@@ -41,11 +41,11 @@ class QD903_DMAC final : public kt::WroughtComponent {
   void wakeChannels(int line);
 
   bool isOn() const { return configuration_ & 1; }
-  DmaChannel* mostUrgent();
+  DmaChannel* firstReadyChannel();
   void start();
   uint32_t run();
   uint32_t serve(DmaChannel& channel, uint32_t steps);
-  void retire(DmaChannel& channel);
+  void endTransfer(DmaChannel& channel);
   void respond(DmaChannel::End& end);
 
   uint32_t fifoSize_, maxTransfer_, activateDelay_;

@@ -113,8 +113,8 @@ bool PktPipe::readMessage() {
   }
   if (input.size() < size) return false;
 
-  if (byteAt(1) == ServerWelcome) isWelcome_ = true;
-  if (byteAt(1) == Data && isWelcome_ && size > kHeader + 2)
+  if (byteAt(1) == ServerWelcome) wasWelcomed_ = true;
+  if (byteAt(1) == Data && wasWelcomed_ && size > kHeader + 2)
     arrived_.push({reinterpret_cast<const uint8_t*>(input.data()) + kHeader, size - kHeader});
   input.erase(0, size);
   return true;

@@ -32,7 +32,7 @@ class PktPipe final : public Network {
 
   kt::FrameQueue& arrived_;
   Setup setup_;
-  bool isWelcome_ = false;  // only for the loop's thread
+  bool wasWelcomed_ = false;  // only for the loop's thread
   std::shared_ptr<kt::SocketConnection> connection_;
   kt::SocketLoop loop_{"packet pipe"};  // last, since its thread uses all other members
 };

@@ -252,11 +252,11 @@ void SMSC_91C111::onReset(int) {
 
 uint32_t SMSC_91C111::bankBase() const { return registers_[BANK] * 16u; }
 
-uint16_t SMSC_91C111::half(uint32_t place) const {
+uint16_t SMSC_91C111::halfword(uint32_t place) const {
   return static_cast<uint16_t>(registers_[place] | registers_[place + 1] << 8);
 }
 
-void SMSC_91C111::setHalf(uint32_t place, uint16_t value) {
+void SMSC_91C111::setHalfword(uint32_t place, uint16_t value) {
   registers_[place] = static_cast<uint8_t>(value);
   registers_[place + 1] = static_cast<uint8_t>(value >> 8);
 }
@@ -286,7 +286,7 @@ tq::Tx_Result SMSC_91C111::writeBus(tq::WriteTransaction access) {
   const uint32_t size = access.size();
   if (size > 4) return tq::Tx_Result::SLVERR;
   if (!enabled) {
-    if (!access.isDebug() && !std::exchange(saidThatItIsOff_, true))
+    if (!access.isDebug() && !std::exchange(hasWarned_, true))
       printMessage(kt::MessageLevel::Warning,
                    "The program uses the Ethernet controller, but 'enabled' is off");
     return tq::Tx_Result::OK;
@@ -358,7 +358,7 @@ void SMSC_91C111::writeByte(uint32_t place, uint8_t value) {
     case RCR + 1:
       registers_[RCR + 1] = value;
       if (value & ~before & kSoftReset) softReset();
-      if (!(half(RCR) & kReceiveEnable)) dropWaiting();
+      if (!(halfword(RCR) & kReceiveEnable)) dropWaiting();
       return configureNetwork();
     case CONTROL:
       registers_[CONTROL] = value & ~3;  // commands for a configuration memory that the board doesn't have
@@ -401,15 +401,15 @@ uint16_t SMSC_91C111::debugRead(uint32_t place) {
 // ---- The packet memory
 
 uint8_t* SMSC_91C111::dataByte(bool forReading, uint32_t ahead) {
-  const uint16_t pointer = half(POINTER);
+  const uint16_t pointer = halfword(POINTER);
   const bool ofReceived = forReading && (pointer & kPointerReceive);
   const uint8_t packet = ofReceived ? memory_.received.front() : registers_[PNR] & 0x3F;
   return memory_.at(packet, (pointer + ahead) & kOffset);
 }
 
 void SMSC_91C111::advancePointer() {
-  const uint16_t pointer = half(POINTER);
-  if (pointer & kAutoIncrement) setHalf(POINTER, (pointer & ~kOffset) | ((pointer + 1) & kOffset));
+  const uint16_t pointer = halfword(POINTER);
+  if (pointer & kAutoIncrement) setHalfword(POINTER, (pointer & ~kOffset) | ((pointer + 1) & kOffset));
 }
 
 void SMSC_91C111::execute(uint8_t command) {
@@ -433,7 +433,7 @@ void SMSC_91C111::execute(uint8_t command) {
       memory_.release(packet);
       break;
     case Enqueue:
-      if (half(TCR) & kTransmitEnable) {
+      if (halfword(TCR) & kTransmitEnable) {
         transmit(packet);
       } else {
         memory_.toSend.push(packet);
@@ -470,7 +470,7 @@ void SMSC_91C111::transmit(uint8_t packet) {
   if (frame) {
     dump("Send Packet", *frame);
     send(*frame);
-    if (half(CONTROL) & kAutoRelease) return memory_.release(packet);
+    if (halfword(CONTROL) & kAutoRelease) return memory_.release(packet);
   }
   // Drivers that release packets themselves read in the packet's status whether it was sent.
   if (uint8_t* status = memory_.at(packet, 0)) *status = registers_[EPH];
@@ -501,11 +501,12 @@ bool SMSC_91C111::receive(std::span<const uint8_t> frame, uint16_t status) {
 /// once, where a real wire would spread them out, so frames that don't fit into the memory wait instead of
 /// being lost.
 void SMSC_91C111::arrive(std::span<const uint8_t> frame, uint16_t status) {
-  constexpr size_t kMostWaiting = size_t{2} << 20;  // bytes, the same limit as on the host's side
+  constexpr size_t kMaxWaitingBytes = size_t{2} << 20;  // the same limit as on the host's side
   if (loopback_ || frame.size() > smsc::MMU::kLongestFrame) return;
   if (waiting_.empty() && receive(frame, status)) return;
-  const bool isOn = half(RCR) & kReceiveEnable;  // frames from before software started mustn't wait for it
-  if (!isOn || waitingBytes_ + frame.size() > kMostWaiting) return;
+  // Frames from before software started mustn't wait for it.
+  const bool isOn = halfword(RCR) & kReceiveEnable;
+  if (!isOn || waitingBytes_ + frame.size() > kMaxWaitingBytes) return;
   waiting_.push_back({{frame.begin(), frame.end()}, status});
   waitingBytes_ += frame.size();
 }
@@ -536,12 +537,12 @@ void SMSC_91C111::softReset() {
 }
 
 void SMSC_91C111::updateLoopback() {
-  loopback_ = (half(TCR) & kTransmitLoop) || phy_.loopback();
+  loopback_ = (halfword(TCR) & kTransmitLoop) || phy_.loopback();
   configureNetwork();
 }
 
 void SMSC_91C111::configureNetwork() {
-  const uint16_t control = half(RCR);
+  const uint16_t control = halfword(RCR);
   smsc::Network::Setup setup{.promiscuous = (control & kPromiscuous) != 0,
                              .receives = (control & kReceiveEnable) && !loopback_,
                              .allMulticasts = (control & kAllMulticasts) != 0,

@@ -45,8 +45,8 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   uint32_t bankBase() const;
   uint8_t readByte(uint32_t place);
   void writeByte(uint32_t place, uint8_t value);
-  uint16_t half(uint32_t place) const;
-  void setHalf(uint32_t place, uint16_t value);
+  uint16_t halfword(uint32_t place) const;
+  void setHalfword(uint32_t place, uint16_t value);
   uint16_t debugRead(uint32_t place);
 
   // The packet memory
@@ -97,5 +97,5 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // sent frames come back, and none reach the network
   bool interrupts_ = false;
-  bool saidThatItIsOff_ = false;
+  bool hasWarned_ = false;
 };

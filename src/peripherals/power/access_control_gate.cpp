@@ -46,7 +46,7 @@ void KESTR_AccessControlGate::close(kt::Signal::State state) {
   if (std::exchange(closed_, closes) != closes && enabled) forgetRoutes();
 }
 
-void KESTR_AccessControlGate::power(bool& isOn, uint32_t status) {
+void KESTR_AccessControlGate::powerChanged(bool& isOn, uint32_t status) {
   constexpr uint32_t kOn = 0x40;
   const bool turnsOn = (status & 0xFFFF) == kOn;
   if (std::exchange(isOn, turnsOn) == turnsOn || !enabled) return;

@@ -14,9 +14,9 @@ class KESTR_AccessControlGate final : public tq::Gate {
   uint32_t remap(tq::RemapRequest& request) override;
   void onReset(int level) override;
   void close(kt::Signal::State state);
-  void masterPower(uint32_t status) { power(masterOn_, status); }
-  void slavePower(uint32_t status) { power(slaveOn_, status); }
-  void power(bool& isOn, uint32_t status);
+  void masterPower(uint32_t status) { powerChanged(masterOn_, status); }
+  void slavePower(uint32_t status) { powerChanged(slaveOn_, status); }
+  void powerChanged(bool& isOn, uint32_t status);
   void requestPower(bool on);
 
   bool enabled;

@@ -252,7 +252,7 @@ void PPUv1::composeIdentification() {
 void PPUv1::onReset(int) {
   for (const Row& row : kRows) {
     uint32_t value = row.reset;
-    if (row.resetParameter) given_[row.resetParameter].getUInt32(value);
+    if (row.resetParameter) givenParameters_[row.resetParameter].getUInt32(value);
     words_[row.offset / 4] = value & row.bits;
   }
   at(IMR) |= 0x3F & ~(1u << PolicyDone | 1u << PolicyDenied);
@@ -261,7 +261,7 @@ void PPUv1::onReset(int) {
   composeIdentification();
   powerIsDynamic_ = default_pwr_dyn_en;
   operatingIsDynamic_ = default_op_dyn_en;
-  waitsToDescend_ = wasLocked_ = lockEnabled_ = wakesLater_ = false;
+  waitsToDescend_ = wasLocked_ = lockEnabled_ = delayedWakePending_ = false;
   reportedMode_ = 1;
   setModes(PWPR, {default_power_state_on ? On : Off, default_op_policy});
   at(PWPR) |= default_pwr_dyn_en * kPowerDynamic | default_op_dyn_en * kOperatingDynamic;
@@ -278,13 +278,13 @@ void PPUv1::writePolicy(uint32_t value) {
     return raiseAdditional(NotSupported);
   }
   at(PWPR) = value & (kModes | kPowerDynamic | kLock | kOperatingDynamic);
-  takeControls();
+  applyPolicyFlags();
   evaluatePolicy();
   statusChanged();
   traceKeyRegisters("doPWPRWrite(chk passed)");
 }
 
-void PPUv1::takeControls() {
+void PPUv1::applyPolicyFlags() {
   if (waitsToDescend_) {
     const bool isSuperseded = at(PWPR) & kPowerDynamic && !powerIsDynamic_ &&
                               modes(PWSR).power > modes(PWPR).power && !mayDescend();
@@ -399,7 +399,7 @@ void PPUv1::enter(Modes target) {
 }
 
 /// Requests `target`, the mode that a dynamic policy and the device's activity lead to.
-void PPUv1::follow(Modes target) {
+void PPUv1::followActivity(Modes target) {
   const uint32_t before = modes(PWSR).power;
   transition_.fire(Transition::Start);
   if (request(target)) {
@@ -436,8 +436,8 @@ void PPUv1::handleActivity(uint32_t word) {
     evaluatePolicy();
   } else if ((powerIsDynamic_ || operatingIsDynamic_) && !(at(PWSR) & kLock)) {
     const Modes now = modes(PWSR);
-    follow({powerIsDynamic_ ? dynamicPowerTarget() : now.power,
-            operatingIsDynamic_ ? dynamicOperatingTarget() : now.operating});
+    followActivity({powerIsDynamic_ ? dynamicPowerTarget() : now.power,
+                    operatingIsDynamic_ ? dynamicOperatingTarget() : now.operating});
   }
   detectEdges(before, word);
   statusChanged();
@@ -478,7 +478,7 @@ void PPUv1::delayedWakeUp() {
   } else {
     statusUpdate_.raise();
   }
-  wakesLater_ = false;
+  delayedWakePending_ = false;
 }
 
 // ---- Interrupts and the status output
@@ -532,7 +532,7 @@ void PPUv1::raiseDenied(Modes before, Modes wanted) {
 void PPUv1::statusChanged() {
   if (modes(PWSR).power != reportedMode_) statusUpdate_.raise();
   const bool isHeldBack = is_core_ppu && wakeActivity_ == 1 << On && modes(PWSR).power < MemoryRetention;
-  if (isHeldBack && !std::exchange(wakesLater_, true)) delayedWake_.raise();
+  if (isHeldBack && !std::exchange(delayedWakePending_, true)) delayedWake_.raise();
 }
 
 void PPUv1::reportStatus() {

@@ -18,7 +18,8 @@
 class PPUv1 final : public kt::WroughtComponent {
  public:
   static const kt::ComponentType& type();
-  explicit PPUv1(const kt::Creation& creation) : WroughtComponent(creation), given_(creation.params) {}
+  explicit PPUv1(const kt::Creation& creation)
+      : WroughtComponent(creation), givenParameters_(creation.params) {}
 
  private:
   enum Offset : uint32_t;
@@ -66,7 +67,7 @@ class PPUv1 final : public kt::WroughtComponent {
 
   // The policy
   void writePolicy(uint32_t value);
-  void takeControls();
+  void applyPolicyFlags();
   void unlockOnce(uint32_t value);
   void evaluatePolicy();
   bool mayDescend();
@@ -74,7 +75,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t dynamicOperatingTarget();
   bool request(Modes target);
   void enter(Modes target);
-  void follow(Modes target);
+  void followActivity(Modes target);
   void lock();
   bool locksAt(uint32_t powerMode) const { return lockEnabled_ && powerMode <= MemoryRetentionEmulated; }
 
@@ -110,7 +111,7 @@ class PPUv1 final : public kt::WroughtComponent {
   kt::Value ppuhwstat;
   kt::PChannel devpactive;
 
-  const kt::Params given_;
+  const kt::Params givenParameters_;
   std::array<uint32_t, 1024> words_{};
   uint32_t staticModes_ = 0;   // a bit for each power mode that a static policy can name
   uint32_t dynamicModes_ = 0;  // likewise for dynamic policies, and for what activity can lead to
@@ -124,7 +125,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t wakeActivity_ = 1 << Off;
   std::optional<kt::Signal::State> wakeRequest_;
   uint32_t reportedMode_ = 1;
-  bool wakesLater_ = false;
+  bool delayedWakePending_ = false;
   kt::AsyncSignal delayedWake_{[this] { delayedWakeUp(); }};
   kt::AsyncSignal statusUpdate_{[this] { reportStatus(); }};
 

@@ -15,7 +15,7 @@ void MemGating::configure(const Layout& layout) {
   table_.resize(wordBits < 64 ? layout.size >> wordBits : 0);
 }
 
-bool MemGating::isMarked(uint64_t offset) const {
+bool MemGating::isBlockNonSecure(uint64_t offset) const {
   if (layout_.hasWindow && (offset < layout_.windowFirst || offset > layout_.windowLast)) return false;
   if (!layout_.hasTable) return layout_.hasWindow;
   const uint64_t block = offset >> std::min(layout_.blockConfig + 5, 63u);
@@ -25,7 +25,7 @@ bool MemGating::isMarked(uint64_t offset) const {
 bool MemGating::isUniform(uint64_t pageOffset) const {
   // Pages aren't uniform if the window starts or ends inside them, or if their blocks differ.
   const uint64_t last = pageOffset | (tq::kPageSize - 1);
-  const bool marked = isMarked(pageOffset);
+  const bool isNonSecure = isBlockNonSecure(pageOffset);
   if (layout_.hasWindow) {
     for (const uint64_t edge : {uint64_t{layout_.windowFirst}, uint64_t{layout_.windowLast} + 1}) {
       if (edge > pageOffset && edge <= last) return false;
@@ -33,14 +33,14 @@ bool MemGating::isUniform(uint64_t pageOffset) const {
   }
   const uint64_t blockSize = uint64_t{1} << std::min(layout_.blockConfig + 5, 12u);
   for (uint64_t offset = pageOffset; offset <= last; offset += blockSize) {
-    if (isMarked(offset) != marked) return false;
+    if (isBlockNonSecure(offset) != isNonSecure) return false;
   }
   return true;
 }
 
 uint32_t MemGating::decide(const Access& access) {
   const uint64_t offset = layout_.size ? access.address % layout_.size : 0;
-  const Verdict verdict = judge(access, isMarked(offset));
+  const Verdict verdict = judge(access, isBlockNonSecure(offset));
   if (verdict == Verdict::Pass) return tq::kPass;
   if (verdict == Verdict::RefuseAndReport) reportViolation(access);
   return respondWithError(access) ? tq::kBusError : tq::kReadAsZero;
@@ -54,7 +54,7 @@ uint32_t MemGating::check(tq::RemapRequest& request) {
 }
 
 template <bool isRead>
-Tx_Result MemGating::accessAgain(uint64_t address, DataTransferRecord& record, Downstream& downstream) {
+Tx_Result MemGating::accessInPieces(uint64_t address, DataTransferRecord& record, Downstream& downstream) {
   if (record.beats == 0) return Tx_Result::WONT_PREFETCH;
   // Blocks and the window start and end at multiples of 32 bytes.
   auto endOfBlock = [](uint64_t address) { return address | 31; };
@@ -72,9 +72,9 @@ Tx_Result MemGating::accessAgain(uint64_t address, DataTransferRecord& record, D
 }
 
 Tx_Result MemGating::read(uint64_t address, DataTransferRecord& record, Downstream& downstream) {
-  return accessAgain<true>(address, record, downstream);
+  return accessInPieces<true>(address, record, downstream);
 }
 
 Tx_Result MemGating::write(uint64_t address, DataTransferRecord& record, Downstream& downstream) {
-  return accessAgain<false>(address, record, downstream);
+  return accessInPieces<false>(address, record, downstream);
 }

@@ -38,19 +38,18 @@ class MemGating : private tq::RemapTransactionIntermediary {
 
  protected:
   enum class Verdict { Pass, Refuse, RefuseAndReport };
-  /// `isMarked`: the block is non-secure.
-  virtual Verdict judge(const Access& access, bool isMarked) const = 0;
+  virtual Verdict judge(const Access& access, bool isBlockNonSecure) const = 0;
   virtual void reportViolation(const Access& access) = 0;
   virtual bool respondWithError(const Access& access) const = 0;
 
  private:
   uint32_t decide(const Access& access);
-  bool isMarked(uint64_t offset) const;
+  bool isBlockNonSecure(uint64_t offset) const;
   bool isUniform(uint64_t pageOffset) const;
   tq::Tx_Result read(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
   tq::Tx_Result write(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream) override;
   template <bool isRead>
-  tq::Tx_Result accessAgain(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream);
+  tq::Tx_Result accessInPieces(uint64_t address, tq::DataTransferRecord& record, tq::Downstream& downstream);
 
   Layout layout_;
   std::vector<uint32_t> table_;

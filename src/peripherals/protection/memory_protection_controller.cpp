@@ -152,13 +152,13 @@ void KESTR_MemoryProtectionController::capture(const Access& refused) {
   captured_ = {.address = refused.address,
                .master = refused.attributes.masterId,
                .isNonSecure = isNonSecure,
-               .isMarked = !isNonSecure};  // or the access would have passed
+               .isBlockNonSecure = !isNonSecure};  // or the access would have passed
   setInterrupt(true);
 }
 
 uint32_t KESTR_MemoryProtectionController::interruptInfo() const {
   return (captured_.master & 0xFFFF) | uint32_t{captured_.isNonSecure} << 16 |
-         uint32_t{captured_.isMarked} << 17;
+         uint32_t{captured_.isBlockNonSecure} << 17;
 }
 
 // ---- The second generation

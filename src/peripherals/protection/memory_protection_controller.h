@@ -47,15 +47,15 @@ class MemoryProtectionController : public tq::Gate, private MemGating {
     uint64_t address;
     uint32_t master;
     bool isNonSecure;
-    bool isMarked;  // the block is non-secure
+    bool isBlockNonSecure;
     bool isRead;
     bool hasOverflown;
   } captured_ = {};
 
  private:
   uint32_t remap(tq::RemapRequest& request) override;
-  Verdict judge(const Access& access, bool isMarked) const override {
-    return access.attributes.isNonSecure() == isMarked ? Verdict::Pass : Verdict::RefuseAndReport;
+  Verdict judge(const Access& access, bool isBlockNonSecure) const override {
+    return access.attributes.isNonSecure() == isBlockNonSecure ? Verdict::Pass : Verdict::RefuseAndReport;
   }
   void reportViolation(const Access& access) override { capture(access); }
   bool respondWithError(const Access&) const override { return answersWithError(); }

@@ -158,8 +158,8 @@ void KALU2_SecureCtrl::onReset(int) {
 
   driveOutputs();
   forgetRoutes();
-  tellRegion(1, NSC_CFG_0);
-  tellRegion(3, NSC_CFG_1);
+  reportCallable(1, NSC_CFG_0);
+  reportCallable(3, NSC_CFG_1);
 }
 
 void KALU2_SecureCtrl::driveOutputs() {
@@ -215,11 +215,11 @@ void KALU2_SecureCtrl::writeResponse(uint32_t value) {
 void KALU2_SecureCtrl::writeCallable(uint32_t value) {
   const uint32_t changed = NSCCFG ^ value;
   NSCCFG = value;
-  if (changed & 1) tellRegion(1, value & 1);
-  if (changed & 2) tellRegion(3, value & 2);
+  if (changed & 1) reportCallable(1, value & 1);
+  if (changed & 2) reportCallable(3, value & 2);
 }
 
-void KALU2_SecureCtrl::tellRegion(uint32_t region, bool isCallable) {
+void KALU2_SecureCtrl::reportCallable(uint32_t region, bool isCallable) {
   if (!idau_ || idau.doWriteAccess.isUnbound()) return;
   const uint64_t first = uint64_t{region} << 28;
   AttributedRegion message{.first = first,

@@ -59,7 +59,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
     static constexpr uint32_t kHasTable = 1 << 0, kHasWindow = 1 << 1, kWatermarkSupported = 1 << 2,
                               kErrorResponse = 1 << 4, kWriteProtected = 1 << 5;
 
-    Verdict judge(const Access& access, bool isMarked) const override;
+    Verdict judge(const Access& access, bool isBlockNonSecure) const override;
     void reportViolation(const Access&) override { owner_.reportViolation(statusBit_); }
     bool respondWithError(const Access& access) const override;
 
@@ -117,7 +117,7 @@ class KALU2_SecureCtrl final : public tq::Gate {
   void writeDmaSecurity(uint32_t value);
   void writeController(uint32_t controller, uint32_t PeripheralControl::*word, uint32_t value);
   uint32_t maskOf(uint32_t controller) const;
-  void tellRegion(uint32_t region, bool isCallable);
+  void reportCallable(uint32_t region, bool isCallable);
 
   template <InterruptGroup KALU2_SecureCtrl::*group>
   void inputChanged(uint32_t input, kt::Signal::State state);

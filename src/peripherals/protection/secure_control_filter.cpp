@@ -183,11 +183,11 @@ uint32_t KALU2_SecureCtrl::BoardMemory::filter(tq::RemapRequest& request) {
   return check(request);
 }
 
-MemGating::Verdict KALU2_SecureCtrl::BoardMemory::judge(const Access& access, bool isMarked) const {
+MemGating::Verdict KALU2_SecureCtrl::BoardMemory::judge(const Access& access, bool isBlockNonSecure) const {
   const bool isSecureAlias = access.address >> 28 & 1;
-  if (!isSecureAlias) return isMarked ? Verdict::Pass : Verdict::RefuseAndReport;
+  if (!isSecureAlias) return isBlockNonSecure ? Verdict::Pass : Verdict::RefuseAndReport;
   if (access.attributes.isNonSecure()) return Verdict::RefuseAndReport;
-  return isMarked ? Verdict::Refuse : Verdict::Pass;
+  return isBlockNonSecure ? Verdict::Refuse : Verdict::Pass;
 }
 
 bool KALU2_SecureCtrl::BoardMemory::respondWithError(const Access& access) const {

@@ -50,7 +50,7 @@ void CounterModule::setLoad(uint32_t value) {
 void CounterModule::restart() {
   const uint64_t ticks = uint64_t{load_} << prescaleShift();
   if (control_ & kEnable) {
-    timer.set(run(ticks));
+    timer.set(ticksForTimer(ticks));
   } else {
     timer.cancel();
     pendingTicks_ = ticks;
@@ -58,19 +58,19 @@ void CounterModule::restart() {
 }
 
 /// Returns the number of ticks that the clock timer can count at once. The rest stays pending.
-uint32_t CounterModule::run(uint64_t ticks) {
+uint32_t CounterModule::ticksForTimer(uint64_t ticks) {
   const uint64_t now = std::min<uint64_t>(ticks, 0xFFFFFFFF);
   pendingTicks_ = ticks - now;
   return static_cast<uint32_t>(now);
 }
 
 uint32_t CounterModule::expired() {
-  if (pendingTicks_) return run(pendingTicks_);
+  if (pendingTicks_) return ticksForTimer(pendingTicks_);
   rawInterrupt_ = true;
   if (control_ & kInterruptEnable) intr_out.drive(true);
   if (control_ & kOneShot) return 0;
   const uint64_t freeRunning = control_ & k32Bits ? 0xFFFFFFFF : 0xFFFF;
-  return run((control_ & kPeriodic ? load_ : freeRunning) << prescaleShift());
+  return ticksForTimer((control_ & kPeriodic ? load_ : freeRunning) << prescaleShift());
 }
 
 uint32_t CounterModule::value() {

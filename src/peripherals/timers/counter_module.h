@@ -39,7 +39,7 @@ class CounterModule final : public kt::WroughtComponent {
  private:
   void onReset(int level) override;
   uint32_t expired();
-  uint32_t run(uint64_t ticks);
+  uint32_t ticksForTimer(uint64_t ticks);
   uint32_t prescaleShift() const;
 
   kt::Signal intr_out;

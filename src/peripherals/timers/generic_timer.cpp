@@ -316,10 +316,10 @@ void T::onReset(int) {
   frequency_ = 0;
   for (uint32_t frame = 0; frame < kFrames; ++frame) setInterrupt(frame, false);
   frames_.fill({});
-  secureFrames();
+  applyFrameSecurity();
 }
 
-void T::secureFrames() {
+void T::applyFrameSecurity() {
   configurable_ = alwaysNonSecure_ = 0;
   for (uint32_t frame = 0; frame < num_timers; ++frame) {
     const char security = frame < frame_security.size() ? frame_security[frame] : 'X';

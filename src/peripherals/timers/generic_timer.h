@@ -80,7 +80,7 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   void counterEnabled(bool enabled);
   void counterMoved(uint64_t by);
   void unexpectedEvent();
-  void secureFrames();
+  void applyFrameSecurity();
 
   Diagnostics diagnostics_{*this};
   uint32_t num_timers;

@@ -107,7 +107,7 @@ void T::onInit() {
 void T::onReset(int) {
   status_ = offset_ = 0;
   compare_ = 0;
-  lower();
+  clearSignals();
 }
 
 void T::writeControl(uint32_t value) {
@@ -115,7 +115,7 @@ void T::writeControl(uint32_t value) {
   if (status_ & Enabled) {
     refresh();
   } else {
-    lower();
+    clearSignals();
   }
 }
 
@@ -135,19 +135,19 @@ void T::writeCompareHigh(uint32_t value) {
   if (status_ & Enabled) cntvalueb.requestSignalUpdate(compare_);
 }
 
-void T::lower() {
+void T::clearSignals() {
   status_ &= ~(Warned | Expired);
   WS0.drive(false);
   WS1.drive(false);
 }
 
 void T::refresh() {
-  lower();
+  clearSignals();
   compare_ = cntvalueb.getCounterValue() + offset_;
   cntvalueb.requestSignalUpdate(compare_);
 }
 
-void T::timeout() {
+void T::checkCompare() {
   if (!(status_ & Enabled)) return;
   if (cntvalueb.getCounterValue() < compare_) return cntvalueb.requestSignalUpdate(compare_);
   if (status_ & Warned) {
@@ -166,7 +166,7 @@ void T::counterReached() {
     printMessage(MessageLevel::Warning, "CounterInterface::signalUpdate() invoked: watchdog is %s",
                  enabledText());
   }
-  timeout();
+  checkCompare();
 }
 
 void T::counterEnabled(bool enabled) {
@@ -177,7 +177,7 @@ void T::counterEnabled(bool enabled) {
 void T::counterMoved(uint64_t by) {
   if (!(status_ & Enabled)) return;
   compare_ = cntvalueb.move(compare_, by);
-  timeout();
+  checkCompare();
 }
 
 void T::unexpectedEvent() {

@@ -29,8 +29,8 @@ class MemoryMappedGenericWatchdog final : public kt::WroughtComponent {
   void writeCompare(uint64_t value);
   void writeCompareHigh(uint32_t value);
   void refresh();
-  void lower();
-  void timeout();
+  void clearSignals();
+  void checkCompare();
   void counterReached();
   void counterEnabled(bool enabled);
   void counterMoved(uint64_t by);

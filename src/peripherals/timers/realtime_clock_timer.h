@@ -54,11 +54,11 @@ class RealtimeClockTimer final : public kt::ComponentWithSchedulerAccess {
   bool quits_ = false;
 
   // Expires in simulated time, so nothing happens while a debugger has stopped the simulation.
-  const std::unique_ptr<kt::v1_scheduler::Timer> whenRunning_ =
+  const std::unique_ptr<kt::v1_scheduler::Timer> simulatedTimer_ =
       scheduler_.createTimer(getName(), [this]() -> uint64_t {
         expired();
         return 0;
       });
-  kt::AsyncSignal wake_{[this] { whenRunning_->set(0); }};
+  kt::AsyncSignal wake_{[this] { simulatedTimer_->set(0); }};
   std::thread thread_;
 };

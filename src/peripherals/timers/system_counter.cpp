@@ -165,7 +165,7 @@ void T::serialize(cp::SerializationInterface& state) {
   });
   state.object("internal", [&] {
     state.field("savedcountvalue", now);
-    state.field("lowwatermark", atLeast_);
+    state.field("lowwatermark", lowestCount_);
     state.field("activescale", activeScale_, kUnscaled);
     state.field("scaledfrom", scaledFrom_, uint64_t{0});
     if (state.isSaving() || !use_real_time) {
@@ -194,7 +194,7 @@ void T::onReset(int) {
   status_ = 0;
   writeFrequency(base_frequency);
   writeControl(0);
-  stoppedAt_ = atLeast_ = 0;
+  stoppedAt_ = lowestCount_ = 0;
   if (non_arch_start_at_default) writeControl(Enable | BaseFrequency);
 }
 
@@ -235,7 +235,7 @@ T::Status T::writeCount(uint64_t value) {
     return eslapi::KUMO_STATUS_GeneralError;
   }
   stoppedAt_ = isWhole ? value : (stoppedAt_ & ~uint64_t{0xFFFFFFFF}) | (value & 0xFFFFFFFF);
-  atLeast_ = 0;
+  lowestCount_ = 0;
   return eslapi::KUMO_STATUS_OK;
 }
 
@@ -243,7 +243,7 @@ T::Status T::writeCountHigh(uint32_t value) {
   if (refusesWhileRunning("a write to CNTCV_HI when counter is enabled"))
     return eslapi::KUMO_STATUS_GeneralError;
   stoppedAt_ = (stoppedAt_ & 0xFFFFFFFF) | uint64_t{value} << 32;
-  atLeast_ = 0;
+  lowestCount_ = 0;
   return eslapi::KUMO_STATUS_OK;
 }
 
@@ -268,7 +268,7 @@ uint64_t T::count() {
     const auto passed = static_cast<unsigned __int128>(now - scaledFrom_);
     now = scaledFrom_ + static_cast<uint64_t>(passed * activeScale_ >> 24);
   }
-  return std::max(atLeast_, now);
+  return std::max(lowestCount_, now);
 }
 
 void T::start() {
@@ -286,7 +286,7 @@ void T::stop() {
 }
 
 uint64_t T::overflow() {
-  atLeast_ = scaledFrom_ = 0;
+  lowestCount_ = scaledFrom_ = 0;
   return kFull;
 }
 
@@ -312,7 +312,7 @@ void T::setTimer(WakeUp& wakeUp) {
 
 uint64_t T::expired(WakeUp& wakeUp) {
   if (wakeUp.count == kFull) return 0;
-  atLeast_ = std::max(atLeast_, std::exchange(wakeUp.count, kFull));
+  lowestCount_ = std::max(lowestCount_, std::exchange(wakeUp.count, kFull));
   call(wakeUp);
   return 0;  // whoever was called has requested the next call
 }

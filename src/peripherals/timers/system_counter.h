@@ -91,7 +91,7 @@ class MemoryMappedCounterModule final : public kt::WroughtComponent {
   uint32_t activeScale_ = kUnscaled;
   uint64_t scaledFrom_ = 0;  // the count when the scale took effect
   uint64_t stoppedAt_ = 0;
-  uint64_t atLeast_ = 0;  // the lowest count to show: whoever is called must see the requested count
+  uint64_t lowestCount_ = 0;  // the lowest count to show: whoever is called must see the requested count
   WakeUp signal_{&kt::CounterInterface::signalUpdate};
   WakeUp event_{&kt::CounterInterface::eventUpdate};
 

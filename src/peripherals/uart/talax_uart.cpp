@@ -14,7 +14,7 @@
 namespace {
 
 constexpr uint32_t kTicksPerCharacter = 10;
-constexpr uint32_t kPause = 100;  // character times until output is flushed: somebody may wait for a prompt
+constexpr uint32_t kFlushDelay = 100;  // in character times: somebody may wait for a prompt
 constexpr uint8_t kEndOfTransmission = 4;
 
 // The control register.
@@ -130,10 +130,10 @@ void TALAX_UART::writeState(uint8_t value) {
 }
 
 void TALAX_UART::writeControl(uint8_t value) {
-  const bool toldOfInput = isEnabled(Received);
+  const bool wasInterruptEnabled = isEnabled(Received);
   control_ = value;
   // A character that has already come holds up all others, so software must be told about it.
-  if (receiveFull_ && !toldOfInput) raise(Received);
+  if (receiveFull_ && !wasInterruptEnabled) raise(Received);
   if (control_ & (kTransmitEnable | kReceiveEnable)) {
     startTimer();
   } else {
@@ -177,7 +177,8 @@ void TALAX_UART::raise(Interrupt interrupt) {
 
 void TALAX_UART::clearInterrupts(uint8_t value) {
   // Software may clear a character's interrupt late. If the next one has already come, its interrupt stays.
-  if (receiveFull_ && value >> Received & 1 && std::exchange(receivedNext_, false)) value &= ~(1 << Received);
+  if (receiveFull_ && value >> Received & 1 && std::exchange(receivedBeforeClear_, false))
+    value &= ~(1 << Received);
   interrupts_ &= ~value;
   for (const Interrupt interrupt : {ReceiveOverrun, TransmitOverrun, Received, Transmitted}) {
     if (!(interrupts_ >> interrupt & 1)) line(interrupt).drive(false);
@@ -188,20 +189,20 @@ void TALAX_UART::clearInterrupts(uint8_t value) {
 
 /// Each check of the line interrupts the processor or its sleep, so checks become rarer during a long
 /// silence. The next character waits for at most a hundredth of that silence.
-uint32_t TALAX_UART::charactersPerLook() const {
+uint32_t TALAX_UART::charactersPerCheck() const {
   return static_cast<uint32_t>(std::clamp<uint64_t>(silence_ / 100, 1, 500));
 }
 
 void TALAX_UART::endSilence() {
-  if (charactersPerLook() > 1 && timer.isSet()) startTimer();
+  if (charactersPerCheck() > 1 && timer.isSet()) startTimer();
 }
 
 uint32_t TALAX_UART::characterTime() {
-  silence_ += charactersPerLook();
-  if (silence_ == kPause && outFile_) std::fflush(outFile_.get());
+  silence_ += charactersPerCheck();
+  if (silence_ == kFlushDelay && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
   if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
-  return charactersPerLook() * kTicksPerCharacter;
+  return charactersPerCheck() * kTicksPerCharacter;
 }
 
 bool TALAX_UART::holdsInputBack() const {
@@ -227,7 +228,7 @@ void TALAX_UART::receive() {
     receiveOverrun_ = true;
     raise(ReceiveOverrun);
   } else {
-    receivedNext_ = interrupts_ >> Received & 1;
+    receivedBeforeClear_ = interrupts_ >> Received & 1;
   }
   receiveFull_ = true;
   raise(Received);

@@ -36,7 +36,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   void writeBaudDivisor(uint8_t value);
 
   void startTimer();
-  uint32_t charactersPerLook() const;
+  uint32_t charactersPerCheck() const;
   void endSilence();
   uint32_t characterTime();
   void transmit();
@@ -79,8 +79,8 @@ class TALAX_UART final : public kt::WroughtComponent {
   uint64_t silence_ = 0;  // character times since the last character
   bool transmitFull_ = false;
   bool receiveFull_ = false;
-  bool receivedNext_ = false;    // before software had cleared the previous character's interrupt
-  bool receiveOverrun_ = false;  // nothing is received until software writes the state register
+  bool receivedBeforeClear_ = false;  // while the interrupt of the previous character was pending
+  bool receiveOverrun_ = false;       // nothing is received until software writes the state register
 
   struct CloseFile {
     void operator()(std::FILE* file) const {
