@@ -44,11 +44,12 @@ constexpr const char* kOwnOptions =
 
 /// Gives the heap large pages. The platform allocates 10 MB in small pieces, which the host then provides in
 /// a few steps instead of thousands. This must run before SystemC allocates its own memory, which it does
-/// while the program is loaded.
+/// while the program is loaded. Hosts whose pages have other sizes ignore it.
 void useLargePages() {
-  constexpr size_t kHeap = 32 << 20, kLargePage = 2 << 20;
-  // Move the start of the heap to just before a large page. Otherwise, hundreds of small pages come first.
-  sbrk(-(reinterpret_cast<uintptr_t>(sbrk(0)) + (16 << 10)) % kLargePage);
+  constexpr size_t kHeap = 32 << 20, kLargePage = 2 << 20, kSmallPages = 16 << 10;
+  // Let the heap start with only a few small pages. They are for the allocation below: what is in use before
+  // madvise() can't become a large page.
+  sbrk(kLargePage - (reinterpret_cast<uintptr_t>(sbrk(0)) + kSmallPages) % kLargePage);
   mallopt(M_TOP_PAD, kHeap);  // the next allocation lets the heap grow by this
   void* const first = std::aligned_alloc(4096, 4096);
   madvise(first, kHeap, MADV_HUGEPAGE);
