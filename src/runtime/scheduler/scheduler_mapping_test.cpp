@@ -88,6 +88,24 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   EXPECT_EQ(now(), 1000u);
 }
 
+TEST_F(Scheduler, ATimerThatItsCallbackSetsToZeroLetsOthersRun) {
+  bool hasRun = false;
+  thread([&] {
+    scheduler->wait(100);
+    hasRun = true;
+    scheduler->wait(100);
+    controller->shutdown();  // not by a timer: if the first one hangs, so do the others
+  });
+  int calls = 0;
+  std::unique_ptr<Timer> timer = scheduler->createTimer("polling", [&] {
+    if (++calls < 10 && !hasRun) timer->set(0);
+    return 0;
+  });
+  timer->set(100);
+  sc_core::sc_start();
+  EXPECT_EQ(calls, 2);
+}
+
 TEST_F(Scheduler, TimersAndSignalsStartAtTheTimeOfTheCallingThread) {
   std::vector<uint64_t> times;
   auto timer = scheduler->createTimer("timer", [&] { return times.push_back(now()), 0; });
