@@ -47,12 +47,12 @@ class ManualScheduler::Thread final : public v1_scheduler::SchedulerThread {
   void run() {
     if (finished_) return;
     Thread* const before = std::exchange(scheduler_.current_, this);
-    if (!host_.joinable()) host_ = std::thread([this] { live(); });
+    if (!host_.joinable()) host_ = std::thread([this] { runBody(); });
     runs_.release();
     sleeps_.acquire();
     scheduler_.current_ = before;
   }
-  void live() {
+  void runBody() {
     runs_.acquire();
     try {
       runnable_.threadProc();

@@ -10,9 +10,9 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   QueuedTimer(TimerQueue& queue, std::string name, v1_scheduler::TimerCallback callback)
       : queue_(queue), name_(std::move(name)), callback_(std::move(callback)) {
     // Allocate the node of the set only once: it then moves in and out of the queue.
-    Pending cradle;
-    cradle.insert(this);
-    node_ = cradle.extract(cradle.begin());
+    Pending temporary;
+    temporary.insert(this);
+    node_ = temporary.extract(temporary.begin());
   }
   ~QueuedTimer() override {
     if (deleted_) *deleted_ = true;
@@ -28,7 +28,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   }
 
   void set(uint64_t ticks) override {
-    take();
+    removeFromQueue();
     due_ = queue_.callersTime() + Time{ticks};
     order_ = queue_.settings_++;
     queue_.pending_.insert(std::move(node_));
@@ -37,7 +37,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
 
   void cancel() override {
     if (!isSet()) return;
-    take();
+    removeFromQueue();
     queue_.update();
   }
 
@@ -46,12 +46,12 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   friend struct Sooner;
   using Time = unsigned __int128;  // simulated time has 64 bits, but timers can be set beyond its end
 
-  void take() {
+  void removeFromQueue() {
     if (isSet()) node_ = queue_.pending_.extract(this);
   }
 
   void expire() {
-    take();
+    removeFromQueue();
     // The callback may delete its timer, but must itself exist until it returns.
     bool deleted = false;
     deleted_ = &deleted;
