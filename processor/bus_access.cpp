@@ -103,7 +103,8 @@ Outcome BusAccess::transfer(Access& access) {
   };
   if (access.kind != Access::Kind::Write) {
     const Outcome outcome = run(routes.read);
-    if (access.kind == Access::Kind::Fetch && outcome == Outcome::Done && !access.page) findShared(access);
+    if (access.kind == Access::Kind::Fetch && outcome == Outcome::Done && !access.page)
+      findSharedPage(access);
     return outcome;
   }
   if (access.exclusive && hasChanged(routes, access.address)) return Outcome::ExclusiveFailed;
@@ -112,7 +113,7 @@ Outcome BusAccess::transfer(Access& access) {
 
 /// Finds the memory behind a fetch from a page that secure and non-secure memory share: only a debugger gets
 /// such a page as a whole. If the fetch was refused, it has read something else than the memory holds.
-void BusAccess::findShared(Access& fetch) {
+void BusAccess::findSharedPage(Access& fetch) {
   tq::RouteTable<tq::AccessRead>& debugger = routesOf({.address = fetch.address}, true).read;
   tq::DataTransferRecord question{.beats = 0};
   debugger.access(fetch.address, question);
@@ -129,7 +130,7 @@ bool BusAccess::hasChanged(const tq::RouteTables& routes, uint32_t address) cons
   return word && std::memcmp(word, &loaded_, sizeof loaded_) != 0;
 }
 
-Outcome BusAccess::change(Access& access, Operation instruction) {
+Outcome BusAccess::performAtomic(Access& access, Operation instruction) {
   const uint32_t page = access.address / tq::kPageSize;
   uint32_t& without = pagesWithoutAtomics_[page % pagesWithoutAtomics_.size()];
   if (without == page) return Outcome::NotServed;

@@ -14,7 +14,7 @@ namespace pexim {
 
 class BusAccess {
  public:
-  BusAccess() { forgetRoutes(); }
+  BusAccess() { forgetPagesWithoutAtomics(); }
 
   /// The board's expansion peripherals, at their non-secure and secure addresses, have a bus of their own.
   static bool isExpansion(uint32_t address) {
@@ -26,7 +26,7 @@ class BusAccess {
   void connect(tq::BusMaster& main, tq::BusMaster& expansion, tq::Bus& attribution, uint32_t masterId);
 
   Outcome transfer(Access& access);
-  Outcome change(Access& access, Operation operation);
+  Outcome performAtomic(Access& access, Operation operation);
 
   /// Accesses by a debugger. They bypass the bus's protection and never wait. Both return the number of bytes
   /// transferred.
@@ -34,7 +34,7 @@ class BusAccess {
   size_t debugWrite(uint32_t address, std::span<const uint8_t> data, uint32_t unit);
 
   /// Call this when the bus map has changed.
-  void forgetRoutes() { pagesWithoutAtomics_.fill(kNoPage); }
+  void forgetPagesWithoutAtomics() { pagesWithoutAtomics_.fill(kNoPage); }
   void forgetAttribution(uint32_t first, uint32_t last) {
     regions_.forget({first, last});
     recent_.fill({});
@@ -48,7 +48,7 @@ class BusAccess {
     return recent.key == key ? *recent.routes : findRoutes(access, debug, key);
   }
   tq::RouteTables& findRoutes(const Access& access, bool debug, uint32_t key);
-  void findShared(Access& fetch);
+  void findSharedPage(Access& fetch);
   bool hasChanged(const tq::RouteTables& routes, uint32_t address) const;
   bool askAttribution(uint64_t address, AttributedRegion& region);
   template <class Byte, class Transfer>

@@ -9,7 +9,7 @@ namespace pexim {
 namespace {
 
 constexpr size_t kLongestLine = 4096;
-constexpr uint32_t kUntouched = ~0u;  // the value of a count that no debugger has set
+constexpr uint32_t kUnset = ~0u;  // the value of a count that no debugger has set
 
 }  // namespace
 
@@ -27,10 +27,10 @@ void Console::write(uint32_t stream, std::string_view text) {
 }
 
 void Console::flush() {
-  if (!text_.empty()) handOut(std::exchange(text_, {}));
+  if (!text_.empty()) print(std::exchange(text_, {}));
 }
 
-void Console::handOut(std::string_view text) {
+void Console::print(std::string_view text) {
   if (output && output(stream_, text)) return;
   if (debuggers_.anyFor(eslapi::KUMO_CB_AppliOutput)) {
     if (!tellDebuggers(text)) kt::writeToHostConsole(text);
@@ -50,34 +50,34 @@ void Console::handOut(std::string_view text) {
 
 /// Returns false if no debugger took the text.
 bool Console::tellDebuggers(std::string_view text) {
-  uint32_t taken = kUntouched;
+  uint32_t taken = kUnset;
   debuggers_.appliOutput(stream_, text.size(), &taken, text.data());
-  return taken != kUntouched;
+  return taken != kUnset;
 }
 
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
-  bool hadOthers = true;
-  const kt::TaskQueue::AnswerWait wait([&] { return isObsolete() || (!hadOthers && hasOthers()); });
-  const auto count = askOthers(buffer);
+  bool hadProvider = true;
+  const kt::TaskQueue::AnswerWait wait([&] { return isObsolete() || (!hadProvider && hasProvider()); });
+  const auto count = askProviders(buffer);
   // If the wait was cancelled, a count of 0 doesn't mean the end of the input.
   if (count.value_or(0) == 0 && (kt::TaskQueue::instance().isStopping() || isObsolete())) return {};
   if (count) return std::min(*count, buffer.size());
-  hadOthers = hasOthers();  // if a client or a debugger joins during the wait, it is asked instead
+  hadProvider = hasProvider();  // if a client or a debugger joins during the wait, it is asked instead
   return kt::readFromHostConsole(buffer);
 }
 
-bool Console::hasOthers() const {
+bool Console::hasProvider() const {
   return (hasInput && hasInput()) || debuggers_.anyFor(eslapi::KUMO_CB_AppliInput);
 }
 
 /// Returns nothing if neither a client nor a debugger answers.
-std::optional<size_t> Console::askOthers(std::span<char> buffer) {
+std::optional<size_t> Console::askProviders(std::span<char> buffer) {
   if (input)
     if (const auto count = input(buffer)) return count;
-  uint32_t count = kUntouched;
+  uint32_t count = kUnset;
   debuggers_.appliInput(0, buffer.size(), &count, buffer.data());
-  return count == kUntouched ? std::nullopt : std::optional<size_t>(count);
+  return count == kUnset ? std::nullopt : std::optional<size_t>(count);
 }
 
 size_t Console::readFile(uint32_t file, std::span<char> buffer) {

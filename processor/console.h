@@ -42,10 +42,10 @@ class Console {
   size_t readFile(uint32_t file, std::span<char> buffer);
 
  private:
-  void handOut(std::string_view text);
+  void print(std::string_view text);
   bool tellDebuggers(std::string_view text);
-  std::optional<size_t> askOthers(std::span<char> buffer);
-  bool hasOthers() const;
+  std::optional<size_t> askProviders(std::span<char> buffer);
+  bool hasProvider() const;
 
   kt::Debuggers& debuggers_;
   std::string text_;

@@ -61,7 +61,7 @@ void Core::reset(uint32_t start) {
 Stop Core::run(int64_t budget) {
   runEnd_ = cycles() + budget;
   while (true) {
-    if (const Stop stop = settle(); stop != Stop::Budget) return stop;
+    if (const Stop stop = prepareNext(); stop != Stop::Budget) return stop;
     const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
     const uint32_t at = pc;
@@ -82,9 +82,9 @@ Stop Core::run(int64_t budget) {
 }
 
 Stop Core::step() {
-  if (const Stop stop = settle(); stop != Stop::Budget) return stop;
+  if (const Stop stop = prepareNext(); stop != Stop::Budget) return stop;
   runNext();
-  return settle();
+  return prepareNext();
 }
 
 void Core::runNext() {
@@ -99,7 +99,7 @@ uint32_t Core::nextInstruction() {
   return fetch(pc, word, page) ? word : 0;
 }
 
-Stop Core::settle() {
+Stop Core::prepareNext() {
   leave_ = false;
   if (codeIsStale_) forgetCode();
   if (!outdatedCode_.empty()) forgetOutdatedCode();
@@ -149,7 +149,7 @@ void Core::setNonMaskableInterrupt(bool asserted) {
 
 uint32_t Core::pendingInterrupts() const {
   return (local_.software ? kSoftwareInterrupt : 0) | (local_.compare <= time() ? kTimerInterrupt : 0) |
-         (controller_.requests() ? kExternalInterrupt : 0);
+         (controller_.hasRequest() ? kExternalInterrupt : 0);
 }
 
 bool Core::isWoken() const { return nonMaskable_ || (pendingInterrupts() & mie_); }

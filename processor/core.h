@@ -57,7 +57,7 @@ class Surroundings {
   virtual Outcome transfer(Access& access) = 0;
   /// Lets memory perform an atomic instruction in one request. `data` holds the operand, and afterwards the
   /// old value.
-  virtual Outcome change(Access&, Operation) { return Outcome::NotServed; }
+  virtual Outcome performAtomic(Access&, Operation) { return Outcome::NotServed; }
   /// The target calls its host, with the operation in a0 and its parameter in a1. The result goes to a0. If
   /// there is none yet, the call is repeated when the core continues, unless it was sent elsewhere.
   virtual std::optional<uint32_t> semihostingCall() = 0;
@@ -105,8 +105,9 @@ class Core {
   /// Does what is due between two instructions, such as entering the handler of an interrupt. Afterwards,
   /// `pc` is the next instruction to run; Stop::Budget means that it can run. step() and run() do this by
   /// themselves.
-  Stop settle();
-  /// Runs the next instruction after settle() has returned Stop::Budget, and nothing that is due after it.
+  Stop prepareNext();
+  /// Runs the next instruction, and nothing that is due after it. prepareNext() must have returned
+  /// Stop::Budget before.
   void runNext();
   /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();
@@ -176,7 +177,7 @@ class Core {
   /// Makes the next store-conditional fail, because somebody else has written.
   void loseReservation() { reservation_ = kNoAddress; }
   /// True until code runs outside the code memory, or the program writes to the code memory.
-  bool codeIsApart() const { return codeIsApart_; }
+  bool codeIsSeparate() const { return codeIsSeparate_; }
 
   /// Whether the address belongs to the core-local interruptor or the interrupt controller.
   static bool hasInterruptsAt(uint32_t address) {
@@ -275,7 +276,7 @@ class Core {
 
   // Memory. Faults trap with the cause that the caller names.
   Outcome transfer(Access& access);
-  Outcome changeOutside(Access& access, Operation operation);
+  Outcome performAtomicOnBus(Access& access, Operation operation);
   Outcome transferLocally(Access& access, std::byte* memory);
   bool transferOrTrap(Access& access, Cause onFault) {
     const Outcome outcome = transfer(access);
@@ -356,7 +357,7 @@ class Core {
   std::set<uint32_t> openPages_;  // numbers of the pages that a context has a host address for
   const std::unique_ptr<KnownCode> code_;
   std::vector<std::pair<uint32_t, uint32_t>> outdatedCode_;  // ranges that have changed
-  bool codeIsApart_ = true;
+  bool codeIsSeparate_ = true;
   static constexpr size_t kMostCopyLoops = 1 << 16;
   std::vector<CopyLoop> copyLoops_;
   const std::unique_ptr<Translator> translator_;

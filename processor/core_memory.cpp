@@ -99,10 +99,10 @@ Outcome Core::transferLocally(Access& access, std::byte* memory) {
 
 /// Lets memory on the bus perform an atomic instruction. The core does it itself for its own memories and
 /// interrupt controllers.
-Outcome Core::changeOutside(Access& access, Operation operation) {
+Outcome Core::performAtomicOnBus(Access& access, Operation operation) {
   if (localMemory(access.address, access.size) || hasInterruptsAt(access.address)) return Outcome::NotServed;
   const auto isDiverted = watchForDiversion();
-  const Outcome outcome = surroundings_.change(access, operation);
+  const Outcome outcome = surroundings_.performAtomic(access, operation);
   noteWrite(access.address, access.size);
   return isDiverted() ? Outcome::Abandoned : outcome;
 }

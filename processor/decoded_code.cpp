@@ -197,12 +197,12 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
 
 /// From now on, all stores check whether they overwrite code.
 void Core::mixCodeAndData() {
-  if (std::exchange(codeIsApart_, false) && translator_) translator_->forget();
+  if (std::exchange(codeIsSeparate_, false) && translator_) translator_->forget();
 }
 
 /// Makes the core decode the code of a range again before the next instruction.
 void Core::outdateCode(uint32_t first, uint32_t last) {
-  if (!code_->isIn(first, last)) return;
+  if (!code_->hasCodeIn(first, last)) return;
   outdatedCode_.push_back({first, last});
   leave_ = true;
 }

@@ -43,7 +43,7 @@ struct Core::Op {
   uint8_t length;
   Operation operation;
   mutable uint8_t runs;    // of the block that starts here, until it is translated
-  mutable bool isOutside;  // its last access went to a device
+  mutable bool accessesDevice;  // its last access went to a device
 };
 
 /// Gives each operation of a block a handler, unless it has one.

@@ -52,13 +52,13 @@ struct Execute {
     return cycles;
   }
 
-  static void spend(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void addCost(Core& core, const Op* op, int64_t remaining, Context& context) {
     return next(core, op + 1, remaining - due(core, op), context);
   }
 
   /// Runs an operation through a function of the core, which sees the right program counter and time.
   template <bool (Core::*function)(const Op&)>
-  [[gnu::noinline]] static void outside(Core& core, const Op* op, int64_t remaining, Context& context) {
+  [[gnu::noinline]] static void runInCore(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
     const auto isDiverted = core.watchForDiversion();
     const bool continues = (core.*function)(*op);
@@ -73,9 +73,9 @@ struct Execute {
 
   /// Runs a load or store that needs more than a host pointer.
   template <Operation o>
-  static void accessOutside(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void accessInCore(Core& core, const Op* op, int64_t remaining, Context& context) {
     if constexpr (isLoad(o) || isStore(o))
-      return outside<&Core::loadOrStore<o>>(core, op, remaining, context);
+      return runInCore<&Core::loadOrStore<o>>(core, op, remaining, context);
   }
 
   static void jump(Core& core, const Op* op, int64_t remaining, Context& context) {
@@ -98,7 +98,7 @@ struct Execute {
   /// Runs a computation or a memory access; false if the access needs more than a host pointer. With
   /// `chained`, the first operand is `result`, which the operation before has just computed.
   template <Operation o, bool chained>
-  [[gnu::always_inline]] static bool simple(Core& core, const Op* op, Context& context, uint32_t& result) {
+  [[gnu::always_inline]] static bool runSimple(Core& core, const Op* op, Context& context, uint32_t& result) {
     const uint32_t first = chained ? result : core.x[op->rs1];
     if constexpr (o == lui) {
       core.x[op->rd] = result = op->immediate;
@@ -125,8 +125,8 @@ struct Execute {
 
   /// Runs an operation, and then the next one.
   template <Operation o, bool chained>
-  [[gnu::always_inline]] static void last(Core& core, const Op* op, int64_t remaining, Context& context,
-                                          uint32_t result) {
+  [[gnu::always_inline]] static void runLast(Core& core, const Op* op, int64_t remaining, Context& context,
+                                             uint32_t result) {
     const uint32_t first = chained ? result : core.x[op->rs1];
     if constexpr (isBranch(o)) {
       if (compare(o, first, core.x[op->rs2])) return jump(core, op, remaining, context);
@@ -143,29 +143,29 @@ struct Execute {
       op->target = known.op;
       return next(core, known.op, remaining, context);
     } else {
-      if (!simple<o, chained>(core, op, context, result)) [[unlikely]]
-        return accessOutside<o>(core, op, remaining, context);
+      if (!runSimple<o, chained>(core, op, context, result)) [[unlikely]]
+        return accessInCore<o>(core, op, remaining, context);
     }
     return next(core, op + 1, remaining, context);
   }
 
   template <Operation o>
-  static void one(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void runOne(Core& core, const Op* op, int64_t remaining, Context& context) {
     if constexpr (isComputation(o) || isLoad(o) || isStore(o) || isBranch(o) || o == jal || o == jalr)
-      return last<o, false>(core, op, remaining, context, 0);
+      return runLast<o, false>(core, op, remaining, context, 0);
     else if constexpr (o == fence)
       return next(core, op + 1, remaining, context);
     else if constexpr (isAtomic(o))
-      return outside<&Core::atomic>(core, op, remaining, context);
+      return runInCore<&Core::atomic>(core, op, remaining, context);
     else
-      return outside<&Core::system>(core, op, remaining, context);
+      return runInCore<&Core::system>(core, op, remaining, context);
   }
 
   /// Runs the first operation of a block that may become hot.
   template <Operation o>
-  static void counted(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void runCounted(Core& core, const Op* op, int64_t remaining, Context& context) {
     if (++op->runs == core.hotRuns_) core.translator_->translate(op, context);
-    return one<o>(core, op, remaining, context);
+    return runOne<o>(core, op, remaining, context);
   }
 
   /// Continues with the new code of a block whose memory has changed.
@@ -176,18 +176,19 @@ struct Execute {
   }
 
   static void breakpoint(Core& core, const Op* op, int64_t remaining, Context& context) {
-    return outside<&Core::stopAtBreakpoint>(core, op, remaining, context);
+    return runInCore<&Core::stopAtBreakpoint>(core, op, remaining, context);
   }
 
   /// Shows the next operation to a function of the core.
   template <void (Core::*function)(const Op&)>
-  static void look(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void showNext(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
     const auto isDiverted = core.watchForDiversion();
     (core.*function)(*op);
     if (!isDiverted()) return next(core, op + 1, remaining, context);
   }
-  static constexpr Op::Handler fetches = look<&Core::reportFetch>, accesses = look<&Core::reportAccess>;
+  static constexpr Op::Handler fetches = showNext<&Core::reportFetch>,
+                               accesses = showNext<&Core::reportAccess>;
 
   static void copy(Core& core, const Op* op, int64_t remaining, Context& context) {
     return next(core, op + 1, remaining - core.copyLoops_[op->immediate].run(core, context, remaining),
@@ -195,11 +196,11 @@ struct Execute {
   }
 
   template <Operation o, Operation then, bool chained>
-  static void two(Core& core, const Op* op, int64_t remaining, Context& context) {
+  static void runTwo(Core& core, const Op* op, int64_t remaining, Context& context) {
     uint32_t result = 0;
-    if (!simple<o, false>(core, op, context, result)) [[unlikely]]
-      return accessOutside<o>(core, op, remaining, context);
-    return last<then, chained>(core, op + 1, remaining, context, result);
+    if (!runSimple<o, false>(core, op, context, result)) [[unlikely]]
+      return accessInCore<o>(core, op, remaining, context);
+    return runLast<then, chained>(core, op + 1, remaining, context, result);
   }
 };
 
@@ -213,22 +214,22 @@ constexpr Operation kFollowing[] = {addi, xori,  ori,  andi, slli, srli, srai, l
                                     sh,   sw,    beq,  bne,  blt,  bge,  bltu, bgeu, jal, jalr};
 constexpr size_t kFollowers = std::size(kFollowing);
 
-constexpr auto kOnes = []<int... i>(std::integer_sequence<int, i...>) {
-  return std::array{&Execute::one<Operation{i}>...};
+constexpr auto kSingleHandlers = []<int... i>(std::integer_sequence<int, i...>) {
+  return std::array{&Execute::runOne<Operation{i}>...};
 }
 (std::make_integer_sequence<int, kOperationCount>());
 
 // A block is only translated if it starts with one of these.
 constexpr int kCountedOperations = static_cast<int>(jalr) + 1;
-constexpr auto kCounted = []<int... i>(std::integer_sequence<int, i...>) {
-  return std::array{&Execute::counted<Operation{i}>...};
+constexpr auto kCountingHandlers = []<int... i>(std::integer_sequence<int, i...>) {
+  return std::array{&Execute::runCounted<Operation{i}>...};
 }
 (std::make_integer_sequence<int, kCountedOperations>());
 
 template <bool chained>
-constexpr auto kTwos = []<size_t... i>(std::index_sequence<i...>) {
+constexpr auto kPairHandlers = []<size_t... i>(std::index_sequence<i...>) {
   return std::array<Op::Handler, sizeof...(i)>{
-      &Execute::two<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
+      &Execute::runTwo<kLeading[i / kFollowers], kFollowing[i % kFollowers], chained>...};
 }
 (std::make_index_sequence<std::size(kLeading) * kFollowers>());
 
@@ -254,9 +255,9 @@ Op::Handler plainHandler(const Op& op) {
   const Op& then = *(&op + 1);  // exists, since no block ends with one of kLeading
   const int index = indexIn(kLeading, op.operation);
   const int next = index < 0 ? -1 : indexIn(kFollowing, then.operation);
-  if (next < 0) return kOnes[static_cast<int>(op.operation)];
+  if (next < 0) return kSingleHandlers[static_cast<int>(op.operation)];
   const bool chained = computes(op) && then.rs1 == op.rd;
-  return (chained ? kTwos<true> : kTwos<false>)[index * kFollowers + next];
+  return (chained ? kPairHandlers<true> : kPairHandlers<false>)[index * kFollowers + next];
 }
 
 void chooseHandlers(Op* first, Op* end) {
@@ -270,7 +271,7 @@ void chooseHandlers(Op* first, Op* end) {
 void countRuns(const Op& first) {
   first.runs = 0;
   const int operation = static_cast<int>(first.operation);
-  if (operation < kCountedOperations) first.handler = kCounted[operation];
+  if (operation < kCountedOperations) first.handler = kCountingHandlers[operation];
 }
 
 void Core::enter(const Op* op, int64_t budget) {
@@ -295,9 +296,9 @@ void Core::enterPart(const Op* block, int64_t instructions) {
   }
   // The first operation may run the whole block in host code, and the last one may also run the next.
   for (Op* op : {&part[0], &part[size - 1]})
-    if (op->operation != fence) op->handler = kOnes[static_cast<int>(op->operation)];
+    if (op->operation != fence) op->handler = kSingleHandlers[static_cast<int>(op->operation)];
   const uint32_t next = block[size].pc;
-  part[size] = {.handler = kOnes[static_cast<int>(jal)],
+  part[size] = {.handler = kSingleHandlers[static_cast<int>(jal)],
                 .immediate = static_cast<int32_t>(next),
                 .pc = next,
                 .position = static_cast<uint8_t>(size),
@@ -317,7 +318,7 @@ Op breakpointOperation(uint32_t pc, int position) {
           .operation = fence};
 }
 
-Op costOperation(int64_t cost) { return {.handler = &Execute::spend, .cost = cost, .operation = fence}; }
+Op costOperation(int64_t cost) { return {.handler = &Execute::addCost, .cost = cost, .operation = fence}; }
 
 Op fetchOperation(const Op& next, uint8_t lengthBefore) {
   Op op = next;

@@ -39,7 +39,7 @@ constexpr CondCode conditionOf(Operation o) {
   }
 }
 
-/// Writes the code of a piece. This loop of the target becomes:
+/// Writes the code of a group. This loop of the target becomes:
 ///
 ///   add a0, a0, a1       loop: add r9d, r10d
 ///   addi a1, a1, -1            add r10d, -1
@@ -52,36 +52,37 @@ constexpr CondCode conditionOf(Operation o) {
 /// core.
 class Writer final : HostRegisters {
  public:
-  Writer(const Core& core, const Core::Context& context, const Piece& piece, asmjit::CodeHolder& code)
-      : HostRegisters(core, piece, code), context_(context), piece_(piece) {
-    for (size_t i = 0; i < piece.blocks().size(); ++i) labels_.push_back({to_.newLabel(), to_.newLabel()});
+  Writer(const Core& core, const Core::Context& context, const BlockGroup& group, asmjit::CodeHolder& code)
+      : HostRegisters(core, group, code), context_(context), group_(group) {
+    for (size_t i = 0; i < group.blocks().size(); ++i)
+      labels_.push_back({code_.newLabel(), code_.newLabel()});
   }
 
   void write() {
-    const Label enter = to_.newLabel();
+    const Label enter = code_.newLabel();
     for (const BlockLabels& labels : labels_) {
-      to_.bind(labels.entry);
-      to_.lea(kA.r64(), x86::ptr(labels.start));
-      to_.jmp(enter);
+      code_.bind(labels.entry);
+      code_.lea(kA.r64(), x86::ptr(labels.start));
+      code_.jmp(enter);
     }
-    to_.bind(enter);
-    to_.mov(kRemaining, kRemainingArgument);
-    to_.mov(kContext, kContextArgument);
-    to_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
+    code_.bind(enter);
+    code_.mov(kRemaining, kRemainingArgument);
+    code_.mov(kContext, kContextArgument);
+    code_.mov(kMemory, reinterpret_cast<uintptr_t>(core_.localMemory(0, 1)));
     loadAll();
-    to_.jmp(kA.r64());
-    for (const Piece::Block& block : piece_.blocks()) {
-      to_.bind(startOf(block));
+    code_.jmp(kA.r64());
+    for (const BlockGroup::Block& block : group_.blocks()) {
+      code_.bind(startOf(block));
       for (const Op* op = block.first; op != block.end; ++op) write(*op);
-      if (!alwaysJumps(block.end[-1].operation)) goOn(block);
+      if (!alwaysJumps(block.end[-1].operation)) continueAfter(block);
     }
-    writeOtherAccesses();
+    writeTableAccesses();
     writeExits();
   }
 
   std::vector<size_t> entries() const {
     std::vector<size_t> entries;
-    for (const BlockLabels& labels : labels_) entries.push_back(to_.code()->labelOffset(labels.entry));
+    for (const BlockLabels& labels : labels_) entries.push_back(code_.code()->labelOffset(labels.entry));
     return entries;
   }
 
@@ -96,14 +97,14 @@ class Writer final : HostRegisters {
     bool startsBlock = false;
   };
 
-  struct OtherAccess {
+  struct TableAccess {
     Label start, end, leave;
     uint32_t offset;  // still to be added to the address
     const Op* op;
   };
 
-  const Label& startOf(const Piece::Block& block) const {
-    return labels_[&block - piece_.blocks().data()].start;
+  const Label& startOf(const BlockGroup::Block& block) const {
+    return labels_[&block - group_.blocks().data()].start;
   }
 
   /// The second operand of a computation or a branch.
@@ -114,19 +115,19 @@ class Writer final : HostRegisters {
   void write(const Op& op) {
     switch (op.operation) {
       case lui:
-        to_.emit(Inst::kIdMov, value(op.rd), Imm(op.immediate));
+        code_.emit(Inst::kIdMov, value(op.rd), Imm(op.immediate));
         return;
       case add:
         if (op.rs1 == 0) return set(op.rd, inRegister(op.rs2, kA));
         if (op.rd != op.rs1 && homes_[op.rs1].isValid() && homes_[op.rs2].isValid()) {
-          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), homes_[op.rs2].r64()));
-          return set(op.rd, place(op.rd));
+          code_.lea(resultRegister(op.rd), x86::ptr(homes_[op.rs1].r64(), homes_[op.rs2].r64()));
+          return set(op.rd, resultRegister(op.rd));
         }
         return combine(Inst::kIdAdd, op, second(op));
       case addi:
         if (op.rd != op.rs1 && op.immediate && homes_[op.rs1].isValid()) {
-          to_.lea(place(op.rd), x86::ptr(homes_[op.rs1].r64(), op.immediate));
-          return set(op.rd, place(op.rd));
+          code_.lea(resultRegister(op.rd), x86::ptr(homes_[op.rs1].r64(), op.immediate));
+          return set(op.rd, resultRegister(op.rd));
         }
         if (op.rd != op.rs1 && !op.immediate) return set(op.rd, inRegister(op.rs1, kA));
         return combine(Inst::kIdAdd, op, second(op));
@@ -156,10 +157,10 @@ class Writer final : HostRegisters {
       case slt:
       case sltiu:
       case sltu:
-        to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
-        to_.set(conditionOf(op.operation), kA.r8());
-        to_.movzx(place(op.rd), kA.r8());
-        return set(op.rd, place(op.rd));
+        code_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+        code_.set(conditionOf(op.operation), kA.r8());
+        code_.movzx(resultRegister(op.rd), kA.r8());
+        return set(op.rd, resultRegister(op.rd));
       case mulh:
       case mulhsu:
       case mulhu:
@@ -185,14 +186,14 @@ class Writer final : HostRegisters {
         return jumpByRegister(op);
       default:
         if (isBranch(op.operation)) return branch(op);
-        to_.reportError(asmjit::kErrorInvalidInstruction);  // the block keeps its handlers
+        code_.reportError(asmjit::kErrorInvalidInstruction);  // the block keeps its handlers
     }
   }
 
   void combine(asmjit::InstId instruction, const Op& op, const Operand& second) {
-    const Gp result = second == place(op.rd) && op.rs1 != op.rd ? kA : place(op.rd);
+    const Gp result = second == resultRegister(op.rd) && op.rs1 != op.rd ? kA : resultRegister(op.rd);
     load(result, op.rs1);
-    to_.emit(instruction, result, second);
+    code_.emit(instruction, result, second);
     set(op.rd, result);
   }
 
@@ -206,12 +207,12 @@ class Writer final : HostRegisters {
   void multiplyLong(const Op& op) {
     const auto widen = [&](const Gp& to, int number, bool isSigned) {
       load(to, number);
-      if (isSigned) to_.movsxd(to.r64(), to);
+      if (isSigned) code_.movsxd(to.r64(), to);
     };
     widen(kA, op.rs1, op.operation != mulhu);
     widen(kC, op.rs2, op.operation == mulh);
-    to_.imul(kA.r64(), kC.r64());
-    to_.shr(kA.r64(), 32);
+    code_.imul(kA.r64(), kC.r64());
+    code_.shr(kA.r64(), 32);
     set(op.rd, kA);
   }
 
@@ -220,20 +221,20 @@ class Writer final : HostRegisters {
   void divide(const Op& op) {
     const bool isSigned = op.operation == div || op.operation == rem;
     load(kC, op.rs2);
-    to_.lea(kA, x86::ptr(kC.r64(), isSigned));
-    to_.cmp(kA, isSigned);
-    to_.jbe(leaveAt(op));
+    code_.lea(kA, x86::ptr(kC.r64(), isSigned));
+    code_.cmp(kA, isSigned);
+    code_.jbe(leaveAt(op));
     load(kA, op.rs1);
-    to_.mov(kSavedHome, x86::edx);
+    code_.mov(kSavedHome, x86::edx);
     if (isSigned) {
-      to_.cdq();
-      to_.idiv(kC);
+      code_.cdq();
+      code_.idiv(kC);
     } else {
-      to_.xor_(x86::edx, x86::edx);
-      to_.div(kC);
+      code_.xor_(x86::edx, x86::edx);
+      code_.div(kC);
     }
-    if (op.operation == rem || op.operation == remu) to_.mov(kA, x86::edx);
-    to_.mov(x86::edx, kSavedHome);
+    if (op.operation == rem || op.operation == remu) code_.mov(kA, x86::edx);
+    code_.mov(x86::edx, kSavedHome);
     set(op.rd, kA);
   }
 
@@ -241,45 +242,45 @@ class Writer final : HostRegisters {
   bool seemsOnBus(const Op& op) const {
     const uint32_t address = core_.x[op.rs1] + op.immediate;
     const Core::Context::Page& page = context_.pages[address >> Core::Context::kPageBits];
-    return (address & OwnMemory::kOutside) && (page.read || page.write);
+    return (address & OwnMemory::kUnusedAddressBits) && (page.read || page.write);
   }
 
   /// Most accesses go to the core's own memory, and most stores to places without code.
   void access(const Op& op) {
     const uint32_t size = sizeOf(op.operation);
-    const bool stores = isStore(op.operation), asks = stores && !core_.codeIsApart(),
+    const bool stores = isStore(op.operation), checksForCode = stores && !core_.codeIsSeparate(),
                isOnBus = seemsOnBus(op);
-    // As long as code is apart, only the data memory can be written directly.
-    const uint32_t start = stores && !asks && !isOnBus ? OwnMemory::kData : 0;
+    // As long as code is separate, only the data memory can be written directly.
+    const uint32_t start = stores && !checksForCode && !isOnBus ? OwnMemory::kData : 0;
     const int32_t offset = op.immediate - start;
     if (homes_[op.rs1].isValid()) {
-      to_.lea(kA, x86::ptr(homes_[op.rs1].r64(), offset));
+      code_.lea(kA, x86::ptr(homes_[op.rs1].r64(), offset));
     } else {
       load(kA, op.rs1);
-      if (offset) to_.add(kA, offset);
+      if (offset) code_.add(kA, offset);
     }
     const Label leave = leaveAt(op);
-    if (asks) {
-      to_.mov(kC, kA);
-      to_.shr(kC, 2);
-      to_.cmp(x86::byte_ptr(kMemory, kC.r64(), 0, OwnMemory::kMarks), 0);
-      to_.jne(leave);
+    if (checksForCode) {
+      code_.mov(kC, kA);
+      code_.shr(kC, 2);
+      code_.cmp(x86::byte_ptr(kMemory, kC.r64(), 0, OwnMemory::kMarks), 0);
+      code_.jne(leave);
     }
     if (isOnBus) return accessByTable(op, leave);
-    otherAccesses_.push_back({to_.newLabel(), to_.newLabel(), leave, start, &op});
-    const OtherAccess& other = otherAccesses_.back();
-    to_.test(kA, OwnMemory::kOutside | start | (size - 1));
-    core_.hasWatchpoints() ? to_.jmp(other.start) : to_.jnz(other.start);
+    tableAccesses_.push_back({code_.newLabel(), code_.newLabel(), leave, start, &op});
+    const TableAccess& byTable = tableAccesses_.back();
+    code_.test(kA, OwnMemory::kUnusedAddressBits | start | (size - 1));
+    core_.hasWatchpoints() ? code_.jmp(byTable.start) : code_.jnz(byTable.start);
     transfer(op, x86::ptr(kMemory, kA.r64(), 0, start, size));
-    to_.bind(other.end);
+    code_.bind(byTable.end);
   }
 
-  void writeOtherAccesses() {
-    for (const OtherAccess& access : otherAccesses_) {
-      to_.bind(access.start);
-      if (access.offset) to_.add(kA, access.offset);
+  void writeTableAccesses() {
+    for (const TableAccess& access : tableAccesses_) {
+      code_.bind(access.start);
+      if (access.offset) code_.add(kA, access.offset);
       accessByTable(*access.op, access.leave);
-      to_.jmp(access.end);
+      code_.jmp(access.end);
     }
   }
 
@@ -289,38 +290,38 @@ class Writer final : HostRegisters {
     const size_t pointer =
         offsetof(Core::Context, pages) +
         (isLoad(op.operation) ? offsetof(Core::Context::Page, read) : offsetof(Core::Context::Page, write));
-    to_.mov(kC, kA);
-    to_.shr(kC, Core::Context::kPageBits);
-    to_.shl(kC, std::countr_zero(sizeof(Core::Context::Page)));
-    to_.add(kC.r64(), kContext);
-    to_.mov(kC.r64(), x86::qword_ptr(kC.r64(), pointer));
-    to_.test(kC.r64(), kC.r64());
-    to_.jz(leave);
+    code_.mov(kC, kA);
+    code_.shr(kC, Core::Context::kPageBits);
+    code_.shl(kC, std::countr_zero(sizeof(Core::Context::Page)));
+    code_.add(kC.r64(), kContext);
+    code_.mov(kC.r64(), x86::qword_ptr(kC.r64(), pointer));
+    code_.test(kC.r64(), kC.r64());
+    code_.jz(leave);
     if (size > 1) {
-      to_.test(kA.r8(), size - 1);
-      to_.jnz(leave);
+      code_.test(kA.r8(), size - 1);
+      code_.jnz(leave);
     }
-    to_.add(kA.r64(), kC.r64());
+    code_.add(kA.r64(), kC.r64());
     transfer(op, x86::ptr(kA.r64(), 0, size));
   }
 
   void transfer(const Op& op, const Mem& memory) {
-    const Gp result = place(op.rd);
+    const Gp result = resultRegister(op.rd);
     switch (op.operation) {
       case lb:
       case lh:
-        to_.movsx(result, memory);
+        code_.movsx(result, memory);
         return set(op.rd, result);
       case lbu:
       case lhu:
-        to_.movzx(result, memory);
+        code_.movzx(result, memory);
         return set(op.rd, result);
       case lw:
-        to_.mov(result, memory);
+        code_.mov(result, memory);
         return set(op.rd, result);
       default: {
         const Gp value = inRegister(op.rs2, kC);
-        to_.mov(memory, memory.size() == 1 ? value.r8() : memory.size() == 2 ? value.r16() : value);
+        code_.mov(memory, memory.size() == 1 ? value.r8() : memory.size() == 2 ? value.r16() : value);
       }
     }
   }
@@ -330,133 +331,133 @@ class Writer final : HostRegisters {
   /// Sets the return address of a call.
   void link(const Op& op) {
     if (op.rd == 32) return;
-    to_.mov(kA, op.pc + op.length);
+    code_.mov(kA, op.pc + op.length);
     set(op.rd, kA);
   }
 
   void branch(const Op& op) {
     const CondCode isTaken = conditionOf(op.operation);
-    to_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
+    code_.emit(Inst::kIdCmp, inRegister(op.rs1, kA), second(op));
     if (!op.target) {
-      to_.j(isTaken, leaveAt(op));
+      code_.j(isTaken, leaveAt(op));
       return;
     }
-    const Label next = to_.newLabel();
-    to_.j(x86::negateCond(isTaken), next);
+    const Label next = code_.newLabel();
+    code_.j(x86::negateCond(isTaken), next);
     jump(op);
-    to_.bind(next);
+    code_.bind(next);
   }
 
   /// Continues at another block if cycles remain.
   void jump(const Op& op) {
     if (op.target) {
-      const Piece::Block* target = piece_.find(op.target->pc);
-      to_.sub(kRemaining, op.position);
-      to_.jg(target ? startOf(*target) : leaveFor(*op.target));
+      const BlockGroup::Block* target = group_.find(op.target->pc);
+      code_.sub(kRemaining, op.position);
+      code_.jg(target ? startOf(*target) : leaveFor(*op.target));
     }
-    to_.jmp(leaveAt(op, op.target ? op.position : 0));
+    code_.jmp(leaveAt(op, op.target ? op.position : 0));
   }
 
-  /// A return most likely leads to the instruction after a call in the piece, and any other jump to where it
+  /// A return most likely leads to the instruction after a call in the group, and any other jump to where it
   /// last went.
   void jumpByRegister(const Op& op) {
     load(kA, op.rs1);
-    if (op.immediate) to_.add(kA, op.immediate);
-    const Label none = to_.newLabel();
+    if (op.immediate) code_.add(kA, op.immediate);
+    const Label none = code_.newLabel();
     if (isReturn(op))
-      jumpToOneOf(piece_.returns(), none, op);
-    else if (op.target && piece_.find(op.target->pc))
+      jumpToOneOf(group_.returns(), none, op);
+    else if (op.target && group_.find(op.target->pc))
       jumpToOneOf({&op.target, 1}, none, op);
-    to_.bind(none);
+    code_.bind(none);
     jumpByTable(op);
   }
 
-  /// Finds the block at address kA by binary search, since a piece can have many calls to the same function.
+  /// Finds the block at address kA by binary search, since a group can have many calls to the same function.
   void jumpToOneOf(std::span<const Op* const> targets, const Label& none, const Op& op) {
     if (targets.size() > 1) {
       const size_t half = targets.size() / 2;
-      const Label upper = to_.newLabel();
-      to_.cmp(kA, targets[half]->pc);
-      to_.jae(upper);
+      const Label upper = code_.newLabel();
+      code_.cmp(kA, targets[half]->pc);
+      code_.jae(upper);
       jumpToOneOf(targets.first(half), none, op);
-      to_.bind(upper);
+      code_.bind(upper);
       jumpToOneOf(targets.subspan(half), none, op);
     } else if (!targets.empty()) {
-      to_.cmp(kA, targets[0]->pc);
-      to_.jne(none);
-      to_.sub(kRemaining, op.position);
-      to_.jle(leaveAt(op, op.position));
+      code_.cmp(kA, targets[0]->pc);
+      code_.jne(none);
+      code_.sub(kRemaining, op.position);
+      code_.jle(leaveAt(op, op.position));
       link(op);
-      to_.jmp(startOf(*piece_.find(targets[0]->pc)));
+      code_.jmp(startOf(*group_.find(targets[0]->pc)));
     }
   }
 
   void jumpByTable(const Op& op) {
     using Target = Core::Context::JumpTarget;
     constexpr size_t jumps = offsetof(Core::Context, jumps);
-    to_.and_(kA, -2);
-    to_.mov(kC, kA);
-    to_.and_(kC, 2 * (Core::Context::kRememberedJumps - 1));
-    to_.shl(kC, std::countr_zero(sizeof(Target)) - 1);
-    to_.add(kC.r64(), kContext);
-    to_.cmp(x86::dword_ptr(kC.r64(), jumps + offsetof(Target, pc)), kA);
-    to_.jne(leaveAt(op));
-    to_.sub(kRemaining, op.position);
-    to_.jle(leaveAt(op, op.position));
+    code_.and_(kA, -2);
+    code_.mov(kC, kA);
+    code_.and_(kC, 2 * (Core::Context::kRememberedJumps - 1));
+    code_.shl(kC, std::countr_zero(sizeof(Target)) - 1);
+    code_.add(kC.r64(), kContext);
+    code_.cmp(x86::dword_ptr(kC.r64(), jumps + offsetof(Target, pc)), kA);
+    code_.jne(leaveAt(op));
+    code_.sub(kRemaining, op.position);
+    code_.jle(leaveAt(op, op.position));
     link(op);
-    to_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
-    to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
-    to_.jmp(leave_);
+    code_.mov(kOpArgument, x86::qword_ptr(kC.r64(), jumps + offsetof(Target, op)));
+    code_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+    code_.jmp(leave_);
   }
 
-  void goOn(const Piece::Block& block) {
-    const Piece::Block* next = piece_.find(block.end->pc);
+  void continueAfter(const BlockGroup::Block& block) {
+    const BlockGroup::Block* next = group_.find(block.end->pc);
     const int cycles = next ? block.end[-1].position : 0;
     if (next) {
-      to_.sub(kRemaining, cycles);
-      to_.jg(startOf(*next));
+      code_.sub(kRemaining, cycles);
+      code_.jg(startOf(*next));
     }
-    to_.jmp(leaveAt(*block.end, cycles));
+    code_.jmp(leaveAt(*block.end, cycles));
   }
 
   /// Adds an exit to another block, which may have host code of its own.
   Label leaveFor(const Op& block) {
-    exits_.push_back({to_.newLabel(), &block, 0, true});
+    exits_.push_back({code_.newLabel(), &block, 0, true});
     return exits_.back().label;
   }
 
   /// Adds an exit to an operation's own handler, which then continues with the next operation.
   Label leaveAt(const Op& op, int cycles = 0) {
-    exits_.push_back({to_.newLabel(), &op, cycles});
+    exits_.push_back({code_.newLabel(), &op, cycles});
     return exits_.back().label;
   }
 
   void writeExits() {
     for (const Exit& exit : exits_) {
-      to_.bind(exit.label);
-      if (exit.cycles) to_.add(kRemaining, exit.cycles);
-      to_.mov(kOpArgument, reinterpret_cast<uintptr_t>(exit.op));
+      code_.bind(exit.label);
+      if (exit.cycles) code_.add(kRemaining, exit.cycles);
+      code_.mov(kOpArgument, reinterpret_cast<uintptr_t>(exit.op));
       if (exit.startsBlock) {
-        to_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
+        code_.mov(kA.r64(), x86::qword_ptr(kOpArgument, offsetof(Op, handler)));
       } else {
         // The first operation of a block no longer has its own handler.
         const Op::Handler handler = exit.op->position == 1 ? plainHandler(*exit.op) : exit.op->handler;
-        to_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
+        code_.mov(kA.r64(), reinterpret_cast<uintptr_t>(handler));
       }
-      to_.jmp(leave_);
+      code_.jmp(leave_);
     }
-    to_.bind(leave_);
+    code_.bind(leave_);
     storeAll();
-    to_.mov(kContextArgument, kContext);
-    to_.mov(kRemainingArgument, kRemaining);
-    to_.jmp(kA.r64());
+    code_.mov(kContextArgument, kContext);
+    code_.mov(kRemainingArgument, kRemaining);
+    code_.jmp(kA.r64());
   }
 
   const Core::Context& context_;
-  const Piece& piece_;
-  const Label leave_ = to_.newLabel();  // writes the registers back to the core
+  const BlockGroup& group_;
+  const Label leave_ = code_.newLabel();  // writes the registers back to the core
   std::vector<BlockLabels> labels_;
-  std::vector<OtherAccess> otherAccesses_;
+  std::vector<TableAccess> tableAccesses_;
   std::vector<Exit> exits_;
 };
 
@@ -468,11 +469,11 @@ struct Faults final : asmjit::ErrorHandler {
 
 }  // namespace
 
-std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const Piece& piece,
+std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const BlockGroup& group,
                                   asmjit::CodeHolder& code) {
   Faults faults;
   code.setErrorHandler(&faults);
-  Writer writer(core, context, piece, code);
+  Writer writer(core, context, group, code);
   writer.write();
   code.setErrorHandler(nullptr);
   return faults.any ? std::vector<size_t>() : writer.entries();

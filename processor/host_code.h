@@ -1,4 +1,4 @@
-// Writes host code for the blocks of a piece. Everything but plain computation, plain memory accesses and
+// Writes host code for the blocks of a group. Everything but plain computation, plain memory accesses and
 // jumps is left to the operation's own handler, after all registers have been written back to the core.
 #pragma once
 
@@ -8,14 +8,14 @@
 
 #include <vector>
 
-#include "piece.h"
+#include "block_group.h"
 
 namespace pexim {
 
-/// Returns the offset of each block's entry in the code; nothing if the piece has an instruction that can't
+/// Returns the offset of each block's entry in the code; nothing if the group has an instruction that can't
 /// be translated. An entry is called like a handler, but the code changes every register except the stack
 /// pointer.
-std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const Piece& piece,
+std::vector<size_t> writeHostCode(const Core& core, const Core::Context& context, const BlockGroup& group,
                                   asmjit::CodeHolder& code);
 
 }  // namespace pexim

@@ -8,27 +8,27 @@
 
 namespace pexim {
 
-HostRegisters::HostRegisters(const Core& core, const Piece& piece, asmjit::CodeHolder& code)
-    : core_(core), to_(&code) {
-  const std::array<int, 33> weights = piece.registerWeights();
+HostRegisters::HostRegisters(const Core& core, const BlockGroup& group, asmjit::CodeHolder& code)
+    : core_(core), code_(&code) {
+  const std::array<int, 33> weights = group.registerWeights();
   std::vector<int> used;
   for (int number = 0; number < 33; ++number)
     if (weights[number]) used.push_back(number);
   std::ranges::stable_sort(used, std::greater(), [&](int number) { return weights[number]; });
   for (size_t i = 0; i < std::min(std::size(kHomes), used.size()); ++i) homes_[used[i]] = kHomes[i];
-  for (const Piece::Block& block : piece.blocks())
+  for (const BlockGroup::Block& block : group.blocks())
     for (const Core::Op* op = block.first; op != block.end; ++op)
       if (writesResult(op->operation)) isWritten_[op->rd] = true;
 }
 
 void HostRegisters::loadAll() {
   for (int number = 1; number < 32; ++number)
-    if (homes_[number].isValid()) to_.mov(homes_[number], inCore(number));
+    if (homes_[number].isValid()) code_.mov(homes_[number], inCore(number));
 }
 
 void HostRegisters::storeAll() {
   for (int number = 1; number < 32; ++number)
-    if (homes_[number].isValid() && isWritten_[number]) to_.mov(inCore(number), homes_[number]);
+    if (homes_[number].isValid() && isWritten_[number]) code_.mov(inCore(number), homes_[number]);
 }
 
 Mem HostRegisters::inCore(int number) const {
@@ -42,7 +42,7 @@ asmjit::Operand HostRegisters::value(int number) const {
 }
 
 void HostRegisters::load(const Gp& to, int number) {
-  if (to != homes_[number]) to_.emit(x86::Inst::kIdMov, to, value(number));
+  if (to != homes_[number]) code_.emit(x86::Inst::kIdMov, to, value(number));
 }
 
 Gp HostRegisters::inRegister(int number, const Gp& other) {
@@ -53,9 +53,9 @@ Gp HostRegisters::inRegister(int number, const Gp& other) {
 
 void HostRegisters::set(int number, const Gp& result) {
   if (!homes_[number].isValid())
-    to_.mov(inCore(number), result);
+    code_.mov(inCore(number), result);
   else if (result != homes_[number])
-    to_.mov(homes_[number], result);
+    code_.mov(homes_[number], result);
 }
 
 }  // namespace pexim

@@ -8,7 +8,7 @@
 
 #include <array>
 
-#include "piece.h"
+#include "block_group.h"
 
 namespace pexim {
 
@@ -30,7 +30,7 @@ constexpr Gp kHomes[] = {x86::r9d,  x86::r10d, x86::r11d, x86::ebx,  x86::ebp,
 
 class HostRegisters {
  protected:
-  HostRegisters(const Core& core, const Piece& piece, asmjit::CodeHolder& code);
+  HostRegisters(const Core& core, const BlockGroup& group, asmjit::CodeHolder& code);
 
   void loadAll();
   /// Writes the registers that have changed back to the core.
@@ -42,11 +42,11 @@ class HostRegisters {
   /// A host register with the value: its home, or `other` if it has none.
   Gp inRegister(int number, const Gp& other);
   /// Where to compute the new value of a target register. Call set() afterwards.
-  Gp place(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
+  Gp resultRegister(int number) const { return homes_[number].isValid() ? homes_[number] : kA; }
   void set(int number, const Gp& result);
 
   const Core& core_;
-  x86::Assembler to_;
+  x86::Assembler code_;
   std::array<Gp, 33> homes_;
 
  private:

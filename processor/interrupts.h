@@ -47,7 +47,7 @@ class InterruptController {
   Line line(int number) const;
   void change(int number, const Line& line);
 
-  bool requests() const { return priority_[best_] > threshold_; }
+  bool hasRequest() const { return priority_[best_] > threshold_; }
 
  private:
   friend struct SavedState;

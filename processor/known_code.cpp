@@ -63,7 +63,7 @@ void KnownCode::setBusPage(uint32_t address, const std::byte* host) {
   isOnBus_ = true;
 }
 
-bool KnownCode::isIn(uint32_t first, uint32_t last) const {
+bool KnownCode::hasCodeIn(uint32_t first, uint32_t last) const {
   bool found = false;
   atLowerAddresses(first, last, [&](uint32_t from, uint32_t to) {
     const auto page = pages_.lower_bound(from / kPageSize);

@@ -34,7 +34,7 @@ class KnownCode {
   void setBusPage(uint32_t address, const std::byte* host);
 
   /// Whether any code comes from the pages of a range.
-  bool isIn(uint32_t first, uint32_t last) const;
+  bool hasCodeIn(uint32_t first, uint32_t last) const;
   /// Marks the blocks with a word in the range as changed, and reports them.
   void outdate(uint32_t first, uint32_t last, const std::function<void(const Block&)>& report);
   /// Reports the words of code on the bus that have changed.

@@ -14,7 +14,7 @@ class OwnMemory {
   static constexpr uint32_t kData = 2 * kRegionSize;   // where data memory starts; code memory starts at 0
   static constexpr uint32_t kEnd = 4 * kRegionSize;    // from here on everything is on the bus
   /// The bits that are 0 in all their addresses.
-  static constexpr uint32_t kOutside = ~(kEnd - 1) | (kRegionSize - kSize);
+  static constexpr uint32_t kUnusedAddressBits = ~(kEnd - 1) | (kRegionSize - kSize);
 
   OwnMemory();
   ~OwnMemory();

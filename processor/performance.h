@@ -73,38 +73,38 @@ class InstructionCache final : kt::InstPrefetchFetchInterface {
   uint64_t instructions_ = 0;  // that had run at the last fetch
 };
 
-/// Is registered in the simulation under the name of the interface `I`, and creates a `Use` for the first
-/// plug-in that offers one and has the simulator's own version.
-template <class I, class Use>
-class Dock final : public kt::FactoryPluginInterface<I> {
+/// Is registered in the simulation under the name of the interface `I`, and creates an `Adapter` for the
+/// first plug-in that offers one and has the simulator's own version.
+template <class I, class Adapter>
+class PluginReceiver final : public kt::FactoryPluginInterface<I> {
  public:
-  Dock(const RefinedCore& refined, kt::ComponentRegistry& simulation)
+  PluginReceiver(const RefinedCore& refined, kt::ComponentRegistry& simulation)
       : refined_(refined), simulation_(simulation) {
     simulation_.registerComponent(I::name, this);
   }
-  ~Dock() override { simulation_.unregisterComponent(I::name); }
+  ~PluginReceiver() override { simulation_.unregisterComponent(I::name); }
 
   bool registerFactory(typename kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
                        int32_t patch) override {
-    if (use_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
-    if (auto plugin = factory.create()) use_ = std::make_unique<Use>(refined_, std::move(plugin));
+    if (adapter_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
+    if (auto plugin = factory.create()) adapter_ = std::make_unique<Adapter>(refined_, std::move(plugin));
     return true;
   }
 
  private:
   const RefinedCore refined_;
   kt::ComponentRegistry& simulation_;
-  std::unique_ptr<Use> use_;
+  std::unique_ptr<Adapter> adapter_;
 };
 
-/// All three docks. They must end before the plug-ins do, because they give back what belongs to these.
+/// All three receivers. They must end before the plug-ins do, because they give back what belongs to these.
 struct Performance {
   Performance(const RefinedCore& core, kt::ComponentRegistry& simulation)
       : costs(core, simulation), data(core, simulation), instructions(core, simulation) {}
 
-  Dock<kt::CPIPluginInterface, InstructionCosts> costs;
-  Dock<kt::DataPrefetchPluginInterface, DataCache> data;
-  Dock<kt::InstPrefetchPluginInterface, InstructionCache> instructions;
+  PluginReceiver<kt::CPIPluginInterface, InstructionCosts> costs;
+  PluginReceiver<kt::DataPrefetchPluginInterface, DataCache> data;
+  PluginReceiver<kt::InstPrefetchPluginInterface, InstructionCache> instructions;
 };
 
 }  // namespace pexim

@@ -19,7 +19,7 @@ using kt::v1_scheduler::ThreadProperty;
 namespace {
 
 constexpr uint64_t kNever = ~uint64_t{0};
-constexpr double kPatience = 1;          // seconds in which a reset can follow a lockup
+constexpr double kLockupWait = 1;        // seconds in which a reset can follow a lockup
 constexpr double kLongestPause = 0.005;  // seconds after which an unfinished line is shown
 
 // Power modes. The core tells its power unit which of them it needs, with a bit for each.
@@ -152,10 +152,10 @@ void Processor::onBuilt() {
     wake_->notify();
     return 0;
   });
-  patience_ = scheduler_.createTimer(getHierarchicalName() + ".lockup", [this]() -> uint64_t {
+  lockupTimer_ = scheduler_.createTimer(getHierarchicalName() + ".lockup", [this]() -> uint64_t {
     describeLockup();
     lockedUp_ = false;
-    ended_ = quits_ = true;
+    programEnded_ = mustQuit_ = true;
     wake_->notify();
     return 0;
   });
@@ -188,10 +188,10 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);
   state.field("waiting", waiting_);
-  state.field("ended", ended_);
+  state.field("ended", programEnded_);
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;
-  if (ended_) throw cp::Error("The program had already ended when this checkpoint was saved");
+  if (programEnded_) throw cp::Error("The program had already ended when this checkpoint was saved");
   isOff_ = wasOff && core.asleep();                    // the checkpoint doesn't have the power unit's state
   if (std::exchange(inPowerReset_, false)) restart();  // the power unit may be new, and the core on
 }
@@ -253,7 +253,7 @@ std::optional<uint32_t> Processor::openFile(const std::string& name) {
   return file == eslapi::kNone ? std::nullopt : std::optional(file);
 }
 
-std::optional<uint32_t> Processor::serveInstead(uint32_t operation, uint32_t parameter) {
+std::optional<uint32_t> Processor::delegate(uint32_t operation, uint32_t parameter) {
   if (!semihostingService) return {};
   const kt::TaskQueue::AnswerWait wait(core.watchForDiversion());
   return semihostingService(operation, parameter);
@@ -263,7 +263,7 @@ void Processor::exit(uint32_t code, const std::string& reason) {
   const auto isObsolete = core.watchForDiversion();
   console_->flush();
   if (isObsolete()) return;
-  ended_ = quits_ = true;
+  programEnded_ = mustQuit_ = true;
   core.stop();
   exitCode_.fire(static_cast<int32_t>(code), "exit", reason);
 }
@@ -274,7 +274,7 @@ void Processor::threadProc() {
   while (true) {
     // Other threads that are due now may start something that the core mustn't run past.
     scheduler_.wait(0);
-    if (std::exchange(quits_, false)) quit();
+    if (std::exchange(mustQuit_, false)) quit();
     if (pauseRequested_) {
       console_->flush();
       scheduler_.stopAcknowledge(*this);
@@ -289,7 +289,7 @@ void Processor::threadProc() {
 }
 
 bool Processor::canRun() const {
-  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !ended_ && !lockedUp_ &&
+  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !programEnded_ && !lockedUp_ &&
          !hold_.disabled && !hold_.forDebugger && !core.asleep();
 }
 
@@ -352,7 +352,7 @@ void Processor::runQuantum() {
   endSteps();
 }
 
-Core& Processor::attendedCore() {
+Core& Processor::upToDateCore() {
   catchUp();
   wakeUp();
   return core;
@@ -404,7 +404,7 @@ std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) co
 void Processor::lockUp() {
   lockedUp_ = true;
   lockup.drive(true);
-  if (lockedUp_) patience_->set(hasProgram() ? kt::secondsToTicks(kPatience, scheduler_) : 0);
+  if (lockedUp_) lockupTimer_->set(hasProgram() ? kt::secondsToTicks(kLockupWait, scheduler_) : 0);
 }
 
 void Processor::describeLockup() {
@@ -513,9 +513,9 @@ void Processor::restart() {
   catchUp();  // or the sleep before the reset would count after it
   core.reset(vector_);
   firstInstruction_ = core.instructions();
-  ended_ = quits_ = lockedUp_ = isOff_ = false;
+  programEnded_ = mustQuit_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
-  if (patience_) patience_->cancel();
+  if (lockupTimer_) lockupTimer_->cancel();
   lockup.drive(false);
   sysresetreq.drive(false);
   wakeUp();
@@ -550,7 +550,7 @@ kt::PChannel::presp_t Processor::changePower(uint32_t request) {
 
 void Processor::invalidateRange(tq::Range addresses) {
   if (addresses.first > 0xffffffff) return;
-  bus.forgetRoutes();
+  bus.forgetPagesWithoutAtomics();
   core.invalidateBus(addresses.first, std::min<uint64_t>(addresses.last, 0xffffffff));
 }
 

@@ -43,7 +43,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   /// Use this to look at the core or to change it from outside. It brings a sleeping core up to the present
   /// time, and lets it check afterwards whether it still has to sleep.
-  Core& attendedCore();
+  Core& upToDateCore();
   /// True once an instruction has run since the last reset or the start of the last program.
   bool hasRun() const { return core.instructions() != firstInstruction_; }
 
@@ -125,14 +125,16 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   // Called by the buses and by the core.
   void invalidateRange(tq::Range addresses) override;
   Outcome transfer(Access& access) override { return bus.transfer(access); }
-  Outcome change(Access& access, Operation operation) override { return bus.change(access, operation); }
+  Outcome performAtomic(Access& access, Operation operation) override {
+    return bus.performAtomic(access, operation);
+  }
   std::optional<uint32_t> semihostingCall() override { return semihosting_.call(); }
   void write(Stream stream, std::string_view text) override;
   std::optional<size_t> read(std::span<char> buffer) override;
   std::optional<uint32_t> openFile(const std::string& name) override;
   size_t readFile(uint32_t file, std::span<char> buffer) override { return console_->readFile(file, buffer); }
   void closeFile(uint32_t file) override { console_->closeFile(file); }
-  std::optional<uint32_t> serveInstead(uint32_t operation, uint32_t parameter) override;
+  std::optional<uint32_t> delegate(uint32_t operation, uint32_t parameter) override;
   void exit(uint32_t code, const std::string& reason) override;
 
   tq::Bus idau;
@@ -160,15 +162,15 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   uint64_t firstInstruction_ = 0;  // the count at the last reset or program start
   uint32_t activity_ = 0;          // what the power unit was last told
   bool isOff_ = false;             // switched off while it sleeps
-  bool ended_ = false;             // the program has ended; only a reset starts another
-  bool quits_ = false;             // the simulation has to end, too
+  bool programEnded_ = false;      // only a reset starts another
+  bool mustQuit_ = false;          // the simulation has to end, too
   bool lockedUp_ = false;
   bool lostInterrupt_ = false;  // there was one on a line that the core doesn't have
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
   std::unique_ptr<kt::v1_scheduler::Timer> alarm_;     // the end of a sleep
-  std::unique_ptr<kt::v1_scheduler::Timer> patience_;  // the end of the wait for a reset after a lockup
+  std::unique_ptr<kt::v1_scheduler::Timer> lockupTimer_;  // the end of the wait for a reset after a lockup
   kt::v1_scheduler::FrequencySource* clock_ = nullptr;
   double frequency_ = 0;
   uint64_t period_ = 0;                      // in scheduler ticks; 0 unless it is a whole number

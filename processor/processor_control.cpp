@@ -63,7 +63,7 @@ uint64_t ProcessorControl::remainingSteps(StepUnit unit) {
 }
 
 uint64_t ProcessorControl::stepCount(StepUnit unit) {
-  return unit == StepUnit::Cycle ? processor_.attendedCore().cycles() : processor_.core.instructions();
+  return unit == StepUnit::Cycle ? processor_.upToDateCore().cycles() : processor_.core.instructions();
 }
 
 // Execution.

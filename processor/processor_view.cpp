@@ -19,7 +19,7 @@ namespace {
 constexpr uint64_t kMemorySpaceSize = uint64_t{1} << 32;
 
 /// Whether the value of an access fulfils a breakpoint's condition.
-bool holds(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
+bool isFulfilled(const KUMOBptFormalCondition_t& condition, const Core::Hit& hit) {
   const uint64_t mask = hit.size < 4 ? (1u << 8 * hit.size) - 1 : 0xffffffff;
   const uint64_t value = hit.data, other = condition.comparisonValue & mask;
   const uint64_t sign = (mask >> 1) + 1;
@@ -96,17 +96,17 @@ void ProcessorView::addRegisters() {
   features.nPCRegNum = kProgramCounter;
   AddRegister(
       {.name = "pc", .description = "Program counter", .id = id++, .groups = "General"},
-      {[&core] { return core.pc; }, [this](uint32_t value) { processor_.attendedCore().jump(value); }});
+      {[&core] { return core.pc; }, [this](uint32_t value) { processor_.upToDateCore().jump(value); }});
   for (const ControlRegister& row : ControlRegister::all()) {
     if (!row.isShown()) continue;
     AddRegister({.name = row.name, .id = id++, .groups = "Control"},
                 {[this, number = row.number] {
                    uint32_t value = 0;
-                   processor_.attendedCore().readControlRegister(number, value);
+                   processor_.upToDateCore().readControlRegister(number, value);
                    return value;
                  },
                  [this, number = row.number](uint32_t value) {
-                   processor_.attendedCore().writeControlRegister(number, value);
+                   processor_.upToDateCore().writeControlRegister(number, value);
                  }});
   }
 }
@@ -151,7 +151,7 @@ size_t ProcessorView::readMemory(uint32_t address, std::span<uint8_t> data, uint
       return piece.size();
     }
     if (!Core::hasInterruptsAt(at)) return processor_.bus.debugRead(at, piece, unit);
-    const Core& core = processor_.attendedCore();
+    const Core& core = processor_.upToDateCore();
     for (uint8_t& byte : piece) {
       byte = static_cast<uint8_t>(core.peekInterrupts(at & ~3u) >> 8 * (at % 4));
       ++at;
@@ -173,7 +173,7 @@ size_t ProcessorView::writeMemory(uint32_t address, std::span<const uint8_t> dat
     size_t done = 0;
     for (uint32_t word; at % 4 == 0 && piece.size() - done >= 4; at += 4, done += 4) {
       std::memcpy(&word, &piece[done], 4);
-      processor_.attendedCore().writeInterrupts(at, word);
+      processor_.upToDateCore().writeInterrupts(at, word);
     }
     return done;
   });
@@ -227,7 +227,7 @@ KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) 
 
 KUMOReturn_t ProcessorView::KUMOGetCycleCount(uint64_t& cycleCount, bool) {
   return onSimulationThread([&] {
-    cycleCount = processor_.attendedCore().cycles();
+    cycleCount = processor_.upToDateCore().cycles();
     return KUMO_STATUS_OK;
   });
 }
@@ -275,11 +275,11 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
            lastAddressOf(request) >= hit.address &&
            (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address)) &&
            (condition.conditionOperator != KUMO_BPT_COND_THREAD || condition.threadID == 0) &&
-           (hit.kind == Core::Hit::Kind::Code || holds(condition, hit));
+           (hit.kind == Core::Hit::Kind::Code || isFulfilled(condition, hit));
   };
-  std::vector<KUMOBptDescription_t> met;  // a copy, since listeners may delete breakpoints
-  std::ranges::copy_if(breakpoints(), std::back_inserter(met), isHit);
-  for (const auto& [number, request] : met) {
+  std::vector<KUMOBptDescription_t> matching;  // a copy, since listeners may delete breakpoints
+  std::ranges::copy_if(breakpoints(), std::back_inserter(matching), isHit);
+  for (const auto& [number, request] : matching) {
     if (hits_[number]++ < request.formalCondition.ignoreCount) continue;
     notifyBreakpointHit(number);
     if (!request.continueExecution) pause();

@@ -28,7 +28,7 @@ bool Core::loadOrStore(const Op& op) {
     return false;
   }
   if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
-  op.isOutside = !access.page;
+  op.accessesDevice = !access.page;
   if (!write) x[op.rd] = extend(o, access.data);
   return true;
 }
@@ -66,7 +66,7 @@ bool Core::atomic(const Op& op) {
   if (!loads) {
     Access change = access;
     change.data = operand;
-    const Outcome outcome = changeOutside(change, op.operation);
+    const Outcome outcome = performAtomicOnBus(change, op.operation);
     if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
     if (outcome == Outcome::Done) {
       access.data = change.data;

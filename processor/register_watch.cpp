@@ -38,7 +38,7 @@ bool watchForTrap(Core& core, Accesses& accesses, Action action) {
 }
 
 /// The registers that the next instruction reads and changes. Their new values are still missing.
-Accesses namedByNext(Core& core) {
+Accesses registersOfNextInstruction(Core& core) {
   Accesses accesses;
   accesses.reserve(5);
   const auto note = [&](uint32_t number, bool isUpdate) {
@@ -66,11 +66,11 @@ Accesses namedByNext(Core& core) {
 
 Stop stepAndWatch(Core& core, Accesses& accesses) {
   Stop stop = Stop::Budget;
-  const auto settle = [&] { stop = core.settle(); };
-  watchForTrap(core, accesses, settle);
+  const auto prepareNext = [&] { stop = core.prepareNext(); };
+  watchForTrap(core, accesses, prepareNext);
   if (stop != Stop::Budget) return stop;
 
-  Accesses named = namedByNext(core);
+  Accesses named = registersOfNextInstruction(core);
   const uint64_t instructions = core.instructions();
   const auto isDiverted = core.watchForDiversion();
   const bool trapped = watchForTrap(core, accesses, [&] { core.runNext(); });
@@ -79,7 +79,7 @@ Stop stepAndWatch(Core& core, Accesses& accesses) {
       if (access.isUpdate) access.after = valueOf(core, access.number);
     accesses.insert(accesses.end(), named.begin(), named.end());
   }
-  watchForTrap(core, accesses, settle);
+  watchForTrap(core, accesses, prepareNext);
   return stop;
 }
 

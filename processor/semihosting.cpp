@@ -49,7 +49,7 @@ constexpr uint32_t kTicksInASecond = 1'000'000;  // as clock() of the C library 
 std::optional<uint32_t> Semihosting::call() {
   const uint32_t operation = core_.x[10], parameter = core_.x[11];
   const auto isObsolete = core_.watchForDiversion();
-  const auto result = host_.serveInstead(operation, parameter);
+  const auto result = host_.delegate(operation, parameter);
   return result || isObsolete() ? result : serve(operation, parameter);
 }
 

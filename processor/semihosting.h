@@ -21,7 +21,7 @@ class Host {
   /// nothing if the simulation stops first, or nobody needs the input any more.
   virtual std::optional<size_t> read(std::span<char> buffer) = 0;
   /// Lets somebody else serve a call. Returns its result, or nothing if nobody does.
-  virtual std::optional<uint32_t> serveInstead(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
+  virtual std::optional<uint32_t> delegate(uint32_t /*operation*/, uint32_t /*parameter*/) { return {}; }
   virtual void exit(uint32_t code, const std::string& reason) = 0;
 
   /// Files to read. openFile() returns the number of a file, or nothing if nobody has it.

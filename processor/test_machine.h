@@ -69,7 +69,7 @@ class TestMachine : private Surroundings, private Host {
   }
   std::optional<uint32_t> semihostingCall() override { return semihosting_.call(); }
 
-  std::optional<uint32_t> serveInstead(uint32_t, uint32_t) override {
+  std::optional<uint32_t> delegate(uint32_t, uint32_t) override {
     meanwhile();
     return {};
   }

@@ -31,12 +31,12 @@ class HostTranslator final : public Translator {
   void translate(const Op* block, Core::Context& context) override {
     if (size_ > kMostCode) forget();
     block->handler = plainHandler(*block);
-    const auto translation = std::make_shared<Translation>(Piece(block, context));
-    const std::vector<Piece::Block>& blocks = translation->piece.blocks();
-    if (!translation->piece.isWorthIt()) return;
+    const auto translation = std::make_shared<Translation>(BlockGroup(block, context));
+    const std::vector<BlockGroup::Block>& blocks = translation->group.blocks();
+    if (!translation->group.isWorthIt()) return;
     asmjit::CodeHolder code;
     code.init(runtime_.environment());
-    const std::vector<size_t> entries = writeHostCode(core_, context, translation->piece, code);
+    const std::vector<size_t> entries = writeHostCode(core_, context, translation->group, code);
     if (entries.empty() || runtime_.add(&translation->start, &code) != asmjit::kErrorOk) return;
     translation->size = code.codeSize();
     size_ += translation->size;
@@ -54,8 +54,8 @@ class HostTranslator final : public Translator {
     for (auto found = translations_.find(block); found != translations_.end();
          found = translations_.find(block)) {
       const std::shared_ptr<Translation> translation = found->second;
-      giveBackHandlers(*translation);
-      for (const Piece::Block& one : translation->piece.blocks()) {
+      restoreHandlers(*translation);
+      for (const BlockGroup::Block& one : translation->group.blocks()) {
         const auto [from, to] = translations_.equal_range(one.first);
         translations_.erase(
             std::find_if(from, to, [&](const auto& entry) { return entry.second == translation; }));
@@ -66,7 +66,7 @@ class HostTranslator final : public Translator {
   }
 
   void forget() override {
-    for (const auto& [block, translation] : translations_) giveBackHandlers(*translation);
+    for (const auto& [block, translation] : translations_) restoreHandlers(*translation);
     translations_.clear();
     if (size_) runtime_.reset(asmjit::ResetPolicy::kHard);
     size_ = 0;
@@ -74,15 +74,15 @@ class HostTranslator final : public Translator {
 
  private:
   struct Translation {
-    explicit Translation(Piece piece) : piece(std::move(piece)) {}
+    explicit Translation(BlockGroup group) : group(std::move(group)) {}
 
-    Piece piece;
+    BlockGroup group;
     std::byte* start = nullptr;
     size_t size = 0;
   };
 
-  static void giveBackHandlers(const Translation& translation) {
-    for (const Piece::Block& block : translation.piece.blocks()) {
+  static void restoreHandlers(const Translation& translation) {
+    for (const BlockGroup::Block& block : translation.group.blocks()) {
       const auto handler = reinterpret_cast<std::byte*>(block.first->handler);
       if (handler >= translation.start && handler < translation.start + translation.size)
         countRuns(*block.first);

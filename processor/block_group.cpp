@@ -1,4 +1,4 @@
-#include "piece.h"
+#include "block_group.h"
 
 #include <algorithm>
 
@@ -7,7 +7,7 @@ namespace {
 
 using Op = Core::Op;
 
-constexpr int kMostOperations = 256;  // in one piece
+constexpr int kMostOperations = 256;  // in one group
 constexpr int kLeastOperations = 12;  // fewer are only worth it with a loop
 
 constexpr bool readsFirst(Operation o) { return o != Operation::lui && o != Operation::jal; }
@@ -18,14 +18,14 @@ constexpr bool readsSecond(Operation o) {
 /// Whether translated code runs an operation without the help of its handler.
 bool isPlain(const Op& op) {
   const Operation o = op.operation;
-  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.isOutside) || isJump(o);
+  return isComputation(o) || ((isLoad(o) || isStore(o)) && !op.accessesDevice) || isJump(o);
 }
 
 bool isCall(const Op& op) { return alwaysJumps(op.operation) && op.rd == 1; }
 
 }  // namespace
 
-Piece::Piece(const Op* hot, Core::Context& context) {
+BlockGroup::BlockGroup(const Op* hot, Core::Context& context) {
   const auto blockAt = [&](uint32_t pc) -> const Op* {
     const Core::Context::JumpTarget& known = context.jump(pc);
     return known.pc == pc ? known.op : nullptr;
@@ -51,7 +51,7 @@ Piece::Piece(const Op* hot, Core::Context& context) {
   std::ranges::sort(returns_, {}, &Op::pc);
 }
 
-void Piece::add(const Op* first) {
+void BlockGroup::add(const Op* first) {
   if (find(first->pc)) {
     loops_ = true;
     return;
@@ -71,14 +71,14 @@ void Piece::add(const Op* first) {
   blocks_.push_back({first, end});
 }
 
-const Piece::Block* Piece::find(uint32_t pc) const {
+const BlockGroup::Block* BlockGroup::find(uint32_t pc) const {
   const auto found = std::ranges::find(blocks_, pc, [](const Block& block) { return block.first->pc; });
   return found == blocks_.end() ? nullptr : &*found;
 }
 
-bool Piece::isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
+bool BlockGroup::isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
 
-std::array<int, 33> Piece::registerWeights() const {
+std::array<int, 33> BlockGroup::registerWeights() const {
   std::vector<const Op*> loops;  // their last operations
   for (const Block& block : blocks_)
     for (const Op* op = block.first; op != block.end; ++op)

@@ -17,21 +17,21 @@ inline bool isReturn(const Core::Op& op) {
   return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
 }
 
-class Piece {
+class BlockGroup {
  public:
   using Op = Core::Op;
 
-  /// The piece around a block that runs often.
-  Piece(const Op* hot, Core::Context& context);
+  /// The group around a block that runs often.
+  BlockGroup(const Op* hot, Core::Context& context);
 
   struct Block {
     const Op *first, *end;
   };
   const std::vector<Block>& blocks() const { return blocks_; }
-  /// The block that starts at an address; null if the piece has none.
+  /// The block that starts at an address; null if the group has none.
   const Block* find(uint32_t pc) const;
 
-  /// The blocks of the piece to which its calls return, in the order of their addresses.
+  /// The blocks of the group to which its calls return, in the order of their addresses.
   const std::vector<const Op*>& returns() const { return returns_; }
 
   /// False if the code takes less time than entering and leaving it.
