@@ -80,8 +80,9 @@ BENCHMARK(readRegister);
 void findWay(benchmark::State& state) {
   auto board = TestBoard::create();
   auto bus = board->createGenerator();
+  auto& gate = board->gate();
   for (auto _ : state) {
-    board->gate().forgetRoutes();
+    gate.forgetRoutes();
     uint32_t value;
     bus->read32(TestBoard::kMemory, value);
     benchmark::DoNotOptimize(value);
