@@ -120,7 +120,7 @@ void RouteTable<Access, lines>::keepDirectAccess(uint64_t page, const Channel<Ac
 
 template <class Access, size_t lines>
 void RouteTable<Access, lines>::forget(Range addresses) {
-  if (addresses.empty()) return;
+  if (addresses.empty() || (channels_.empty() && beingFound_.empty())) return;
   for (size_t i = 0; i < beingFound_.size(); ++i) {
     if (beingFound_[i]->window.overlaps(addresses)) beingFound_[i]->revoke();
   }
