@@ -12,12 +12,12 @@ namespace {
 /// The text of a wire's end: "name[*]" stands for all elements, "name[4..7]" and "name{4..7}" for some.
 class PathPattern {
  public:
-  explicit PathPattern(const std::string& path) : before_(path) {
+  explicit PathPattern(std::string_view path) : before_(path) {
     for (size_t open = path.find_first_of("[{"); open != path.npos;
          open = path.find_first_of("[{", open + 1)) {
       const size_t close = path.find_first_of("]}", open);
       if (close == path.npos) return;
-      const std::string inside = path.substr(open + 1, close - open - 1);
+      const std::string inside(path.substr(open + 1, close - open - 1));
       const size_t dots = inside.find("..");
       if (inside != "*" && dots == inside.npos) continue;
       isArray_ = true;
@@ -38,12 +38,14 @@ class PathPattern {
     return isArray_ && step > 0 && (last_ ? index(step) > *last_ : !found);
   }
   std::string element(uint32_t step) const {
-    return isArray_ ? before_ + std::to_string(index(step)) + after_ : before_;
+    std::string path(before_);
+    if (isArray_) path.append(std::to_string(index(step))).append(after_);
+    return path;
   }
 
  private:
-  std::string before_;
-  std::string after_;
+  std::string_view before_;
+  std::string_view after_;
   bool isArray_ = false;
   uint32_t first_ = 0;
   std::optional<uint32_t> last_;
@@ -56,17 +58,17 @@ class PathPattern {
 /// What one element of a wire's end refers to. With a behaviour, only a function can be at the other end.
 struct Target {
   Port* port = nullptr;
-  std::string behaviour = {};
+  std::string_view behaviour = {};
 };
 
-Target resolve(WroughtComponent& component, const WireEnd& end, const std::string& path) {
+Target resolve(WroughtComponent& component, const WireEnd& end, std::string_view path) {
   if (end.bind) return {};
   if (end.port) return {&end.port(component)};
   if (Port* port = component.lookupPort(path)) return {port};
   const size_t dot = path.rfind('.');
   if (dot == path.npos) return {};
   Port* port = component.lookupPort(path.substr(0, dot));
-  const std::string behaviour = path.substr(dot + 1);
+  const std::string_view behaviour = path.substr(dot + 1);
   if (!port || !port->findBehaviour(behaviour)) return {};
   return {port, behaviour};
 }
@@ -86,8 +88,9 @@ void connect(WroughtComponent& component, Port& source, Port& target) {
 void connect(WroughtComponent& component, const Wire& wire) {
   const PathPattern from(wire.from.path), to(wire.to.path);
   for (uint32_t step = 0;; ++step) {
-    const Target source = resolve(component, wire.from, from.element(step));
-    const Target target = resolve(component, wire.to, to.element(step));
+    const std::string sourcePath = from.element(step), targetPath = to.element(step);
+    const Target source = resolve(component, wire.from, sourcePath);
+    const Target target = resolve(component, wire.to, targetPath);
     // Two arrays must end together.
     const bool sourceEnds = from.endsAt(step, source.port), targetEnds = to.endsAt(step, target.port);
     if ((sourceEnds || targetEnds) && (sourceEnds || !from.isArray()) && (targetEnds || !to.isArray()))
@@ -96,9 +99,9 @@ void connect(WroughtComponent& component, const Wire& wire) {
       return ends || (!end.bind && (!one.port || (!one.behaviour.empty() && !other.bind)));
     };
     if (isMissing(source, wire.from, wire.to, sourceEnds))
-      fail(component, "there is no port \"" + from.element(step) + "\" to connect from");
+      fail(component, "there is no port \"" + sourcePath + "\" to connect from");
     if (isMissing(target, wire.to, wire.from, targetEnds))
-      fail(component, "there is no port \"" + to.element(step) + "\" to connect to");
+      fail(component, "there is no port \"" + targetPath + "\" to connect to");
     if (source.port && target.port) {
       connect(component, *source.port, *target.port);
     } else {

@@ -73,11 +73,10 @@ Component::~Component() {
 std::string Component::relativeInstancePath() const { return fullName_.substr(fullName_.find('.') + 1); }
 
 void Component::publishPeerPort(const std::string& name, Port& port) {
-  if (ports_.contains(name)) {
+  if (!ports_.try_emplace(name, &port).second) {
     std::cout << "publishPeerPort(" << name << ", " << port.getHierarchicalName() << " @" << &port
               << ") : a port with that name already exists!" << std::endl;
   }
-  ports_.try_emplace(name, &port);
   port.setName(name);
   port.setParent(this);
 }
