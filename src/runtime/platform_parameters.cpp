@@ -67,7 +67,7 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
   std::string fault;
   const auto value = info->parse(text, fault);
   if (!value) return refuse(fault);
-  if (isLive(*info)) {
+  if (isInComponent(*info)) {
     eslapi::KUMO* component = debugViewOf(name);
     if (!component) return false;
     eslapi::KUMOFactoryErrorMessage_t error;
@@ -84,13 +84,13 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   if (!found) return false;
   const auto& [name, info] = *found;
   if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
-  if (isLive(*info)) return getLive(name, *info, value);
+  if (isInComponent(*info)) return getFromComponent(name, *info, value);
   if (!userValues_[name].getText(value)) value = info->defaultText();
   return true;
 }
 
-bool PlatformParameters::getLive(const std::string& name, const kt::ParameterInfo& info,
-                                 std::string& value) const {
+bool PlatformParameters::getFromComponent(const std::string& name, const kt::ParameterInfo& info,
+                                          std::string& value) const {
   eslapi::KUMO* component = debugViewOf(name);
   if (!component) return false;
   eslapi::KUMOParameterValue_t record = info.record(kt::ParameterValue());

@@ -39,12 +39,12 @@ class PlatformParameters {
   std::optional<Found> find(std::string_view name) const;
   /// All that users may see, by name.
   std::map<std::string, const kt::ParameterInfo*> infos() const;
-  bool isLive(const kt::ParameterInfo& info) const {
+  bool isInComponent(const kt::ParameterInfo& info) const {
     return isReset_ && info.change == kt::Change::AtRunTime;
   }
   /// The debug view of the instance that has the parameter. If it has none, warns and returns null.
   eslapi::KUMO* debugViewOf(const std::string& name) const;
-  bool getLive(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
+  bool getFromComponent(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
 
   const std::string platformName_;
   const std::vector<kt::DescribedInstance>& instances_;

@@ -62,7 +62,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
   Status status_ = Status::Running;
   bool systemCStopped_ = false;    // SystemC warns if it is stopped twice
   bool isPauseRequested_ = false;  // by stop(), until the pause begins or run() cancels it
-  bool runs_ = false;              // what the callbacks were told last
+  bool isRunAnnounced_ = false;    // whether the callbacks were last told that it runs
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -115,7 +115,7 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   tasks_.setPausing(pauses);
   if (pauses) {
     status_ = Status::Stopped;
-    runs_ = false;
+    isRunAnnounced_ = false;
     lock.unlock();
     trace("stopped");
     pause();
@@ -124,9 +124,9 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   }
   if (status_ != Status::Shutdown) {
     status_ = Status::Running;
-    const bool isNews = !std::exchange(runs_, true);
+    const bool mustAnnounce = !std::exchange(isRunAnnounced_, true);
     lock.unlock();
-    if (isNews) notifyAll(&scx_simcallback_if::notify_running);
+    if (mustAnnounce) notifyAll(&scx_simcallback_if::notify_running);
     return;
   }
   lock.unlock();

@@ -14,7 +14,7 @@ constexpr size_t kHeader = 20;
 constexpr size_t kLongestPacket = 65535;
 constexpr size_t kLongestInFrame = 1500;
 constexpr size_t kQuotedData = 64;
-constexpr size_t kPacketsInParts = 16;  // limits the memory that a target can use
+constexpr size_t kMostFragmentedPackets = 16;  // limits the memory that a target can use
 constexpr uint16_t kMoreFragments = 0x2000;
 constexpr uint16_t kFragmentOffset = 0x1FFF;  // in units of 8 bytes
 
@@ -65,7 +65,7 @@ void IPv4::input(Cursor packet) {
   const uint16_t length = packet.u16();
   const uint16_t identification = packet.u16();
   const uint16_t flagsAndOffset = packet.u16();
-  const uint8_t secondsToLive = packet.u8();
+  const uint8_t timeToLive = packet.u8();
   const uint8_t protocol = packet.u8();
   packet.u16();
   const Address source = packet.u32();
@@ -79,10 +79,10 @@ void IPv4::input(Cursor packet) {
   const Bytes quote = whole.first(std::min<size_t>(length, header + kQuotedData));
   const Bytes payload = whole.subspan(header, length - header);
 
-  if (secondsToLive == 0) return sendProblem(Problem::TimeExceeded, quote);
+  if (timeToLive == 0) return sendProblem(Problem::TimeExceeded, quote);
   if (!isFragment) return deliver(protocol, source, destination, payload, quote);
   std::vector<uint8_t> assembled;
-  if (assemble({source, destination, identification}, flagsAndOffset, secondsToLive, payload, assembled)) {
+  if (assemble({source, destination, identification}, flagsAndOffset, timeToLive, payload, assembled)) {
     PacketBuffer complete;
     complete.append(whole.first(header)).append(assembled);
     complete.setU16(2, static_cast<uint16_t>(complete.size()));
@@ -94,19 +94,19 @@ void IPv4::input(Cursor packet) {
   }
 }
 
-bool IPv4::assemble(const FragmentKey& key, uint16_t flagsAndOffset, uint8_t secondsToLive, Bytes payload,
+bool IPv4::assemble(const FragmentKey& key, uint16_t flagsAndOffset, uint8_t timeToLive, Bytes payload,
                     std::vector<uint8_t>& whole) {
   const size_t offset = 8 * (flagsAndOffset & kFragmentOffset), end = offset + payload.size();
   if (end > kLongestPacket) return false;
   const uint64_t now = stack_.now();
   std::erase_if(fragments_, [now](const auto& entry) { return entry.second.deadline <= now; });
-  if (!fragments_.contains(key) && fragments_.size() == kPacketsInParts) {
+  if (!fragments_.contains(key) && fragments_.size() == kMostFragmentedPackets) {
     fragments_.erase(
         std::ranges::min_element(fragments_, {}, [](const auto& entry) { return entry.second.deadline; }));
   }
 
   Fragments& packet = fragments_[key];
-  packet.deadline = std::min(packet.deadline, now + 1000 * secondsToLive);
+  packet.deadline = std::min(packet.deadline, now + 1000 * timeToLive);
   if (packet.data.size() < end) {
     packet.data.resize(end);
     packet.present.resize(end);

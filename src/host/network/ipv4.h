@@ -64,7 +64,7 @@ class IPv4 {
   using FragmentKey = std::tuple<Address, Address, uint16_t>;
 
   void deliver(uint8_t protocol, Address source, Address destination, Bytes payload, Bytes quote);
-  bool assemble(const FragmentKey& key, uint16_t flagsAndOffset, uint8_t secondsToLive, Bytes payload,
+  bool assemble(const FragmentKey& key, uint16_t flagsAndOffset, uint8_t timeToLive, Bytes payload,
                 std::vector<uint8_t>& whole);
   void inputICMP(Address source, Address destination, Bytes message, Bytes quote);
   void outputICMP(Address source, Address destination, PacketBuffer message);

@@ -72,10 +72,10 @@ struct NetworkTest : testing::Test {
     send(frame.append(kEveryone).append(kTargetMac).u16(type).append(payload));
   }
   static PacketBuffer ipv4(Address destination, Protocol protocol, Bytes payload, uint16_t fragment = 0,
-                           uint8_t secondsToLive = 64, Address source = kTarget) {
+                           uint8_t timeToLive = 64, Address source = kTarget) {
     PacketBuffer packet;
     packet.u16(0x4500).u16(static_cast<uint16_t>(20 + payload.size())).u16(7).u16(fragment);
-    packet.u8(secondsToLive).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
+    packet.u8(timeToLive).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
     packet.setU16(10, internetChecksum(packet));
     return packet.append(payload);
   }

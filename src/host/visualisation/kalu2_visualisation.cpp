@@ -148,7 +148,7 @@ milliseconds KALU2_Visualisation::simulatedTime() const {
 
 void KALU2_Visualisation::startStep(Clock::time_point now) {
   lastCall_ = now;
-  simulatedThen_ = simulatedTime();
+  lastSimulatedTime_ = simulatedTime();
   if (state_.limitsRate) pace_->set(0);
 }
 
@@ -166,7 +166,7 @@ uint64_t KALU2_Visualisation::waitForRealTime() {
   if (!state_.limitsRate) return 0;
   // Serves clients during the wait, which ends if one of them pauses the simulation.
   auto& tasks = kt::TaskQueue::instance();
-  const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - simulatedThen_);
+  const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - lastSimulatedTime_);
   if (due > Clock::now()) tasks.serveUntil([&] { return tasks.isStopping(); }, due);
   return kt::secondsToTicks(kPace, scheduler_);
 }

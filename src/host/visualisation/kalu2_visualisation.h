@@ -58,7 +58,7 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   std::optional<BoardWindow> window_;
   bool drawsInside_ = true;                     // whether the last pixel was on the display
   Clock::time_point lastCall_;                  // of the rate limiter
-  std::chrono::milliseconds simulatedThen_{0};  // the simulated time of that call
+  std::chrono::milliseconds lastSimulatedTime_{0};  // the simulated time of that call
   std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative if the host was too slow
   const std::unique_ptr<kt::v1_scheduler::Timer> pace_ =
       scheduler_.createTimer(getHierarchicalName() + ".pace", [this] { return waitForRealTime(); });
