@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <span>
 #include <stdexcept>
 #include <utility>
 
@@ -18,7 +19,7 @@ kt::WireEnd registers(RegisterRules rules, Range offsets) {
 RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Range offsets,
                            RegisterHooks hooks)
     : device_(device), rules_(rules), hooks_(std::move(hooks)) {
-  place(device.componentType(), offsets);
+  addRegisters(device.componentType(), offsets);
   const bool hasHooks = hooks_.before || hooks_.refused;  // most banks have none, and skip the checks
   const auto bind = [&](auto&... accesses) {
     if (hasHooks) {
@@ -30,14 +31,14 @@ RegisterBank::RegisterBank(kt::WroughtComponent& device, RegisterRules rules, Ra
   bind(read, debugRead, write, debugWrite);
 }
 
-void RegisterBank::place(const kt::ComponentType& type, Range offsets) {
-  std::vector<const kt::Register*> rows;
-  rows.reserve(type.registers.size() + type.unlistedRegisters.size());
+void RegisterBank::addRegisters(const kt::ComponentType& type, Range offsets) {
+  registers_.reserve(1 + type.registers.size() + type.unlistedRegisters.size());
   for (const auto* registers : {&type.registers, &type.unlistedRegisters}) {
     for (const kt::Register& row : *registers) {
-      if (offsets.contains(row.offset)) rows.push_back(&row);
+      if (offsets.contains(row.offset)) registers_.push_back(&row);
     }
   }
+  const auto rows = std::span(registers_).subspan(1);
   std::ranges::stable_sort(rows, {}, &kt::Register::offset);
   const auto twice = std::ranges::adjacent_find(rows, {}, &kt::Register::offset);
   if (twice != rows.end()) {
@@ -47,10 +48,11 @@ void RegisterBank::place(const kt::ComponentType& type, Range offsets) {
   }
   for (const kt::Register* row : rows)
     placeBits_ = std::min<uint32_t>(placeBits_, std::countr_zero(row->offset - offsets.first));
+  uint16_t index = 0;
   for (const kt::Register* row : rows) {
     const uint64_t address = row->offset - offsets.first;
-    byPlace_.resize((address / 4 + 1) << (2 - placeBits_));
-    std::fill(byPlace_.begin() + (address >> placeBits_), byPlace_.end(), row);
+    indices_.resize(address >> placeBits_);  // the previous register ends here, if not earlier
+    indices_.resize((address / 4 + 1) << (2 - placeBits_), ++index);
   }
 }
 

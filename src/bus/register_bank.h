@@ -78,7 +78,7 @@ class RegisterBank final : public Device {
   uint32_t accessSize() const { return accessSize_; }
 
  private:
-  void place(const kt::ComponentType& type, Range offsets);
+  void addRegisters(const kt::ComponentType& type, Range offsets);
   template <class Access>
   Tx_Result serve(Transaction<Access> transaction);
   template <class Access>
@@ -98,9 +98,9 @@ class RegisterBank final : public Device {
     const uint64_t place = transaction.address >> placeBits_;
     const bool isBetweenWords =
         transaction.address % 4 && rulesFor<Access>().place == Place::IgnoredBetweenWords;
-    if (place < byPlace_.size() && byPlace_[place] && !isBetweenWords) return byPlace_[place];
-    reportUnknown(transaction);
-    return nullptr;
+    const uint16_t index = place < indices_.size() && !isBetweenWords ? indices_[place] : 0;
+    if (index == 0) reportUnknown(transaction);
+    return registers_[index];
   }
   template <class Access>
   static RegisterRequest request(Transaction<Access> transaction) {
@@ -113,8 +113,10 @@ class RegisterBank final : public Device {
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
+  // Few registers are spread over many addresses, so each place has only the index of its register.
+  std::vector<const kt::Register*> registers_{nullptr};  // index 0 is for places without a register
+  std::vector<uint16_t> indices_;
   uint32_t placeBits_ = 2;  // a place is a word, or less if registers are closer together
-  std::vector<const kt::Register*> byPlace_;
   const TransactionAttributes* attributes_ = &kNoAccess;
   uint32_t accessSize_ = 4;
   const RegisterHooks hooks_;
