@@ -28,7 +28,7 @@ class EventLog {
     for (size_t i = 0; i < eventClass.classFieldCount(); ++i) {
       const kt::KTEventFieldType& field = eventClass.classField(i);
       const kt::TraceValue value = eventClass.fieldValue(i, record);
-      text += (i ? " " : "") + field.fieldName() + "=";
+      text.append(i ? " " : "").append(field.fieldName()).append("=");
       if (field.hasVariableSize()) {
         text += "[";
         for (const char byte : value.data) text += kt::formatText("%02x", static_cast<uint8_t>(byte));

@@ -46,8 +46,8 @@ void BypassTraceConsumer::print(const EventSourceBase& source, std::span<const T
     } else if (format_ == 0 || format_ == kWithNames) {
       line += label + ": ";
       const bool named = format_ == kWithNames && !field.enumEntries().empty();
-      if (const std::string* text = named ? field.enumName(value.number) : nullptr) {
-        line += *text;
+      if (const char* text = named ? field.enumName(value.number) : nullptr) {
+        line += text;
       } else {
         line += formatText(named ? "?0x%lx" : "0x%lx", value.number);
       }

@@ -21,14 +21,14 @@ T load(const uint8_t* from) {
 
 }  // namespace
 
-KTEventFieldType::KTEventFieldType(std::string name, std::string description, std::vector<EnumEntry> names)
-    : name_(std::move(name)), description_(std::move(description)), names_(std::move(names)) {
+KTEventFieldType::KTEventFieldType(const char* name, const char* description, std::vector<EnumEntry> names)
+    : name_(name), description_(description), names_(std::move(names)) {
   std::ranges::stable_sort(names_, {}, &EnumEntry::first);
 }
 
-const std::string* KTEventFieldType::enumName(uint32_t value) const {
+const char* KTEventFieldType::enumName(uint32_t value) const {
   const auto found = std::ranges::lower_bound(names_, value, {}, &EnumEntry::first);
-  return found != names_.end() && found->first == value ? &found->second : nullptr;
+  return found != names_.end() && found->first == value ? found->second : nullptr;
 }
 
 KTEventClass::KTEventClass(EventSourceBase& source, uint32_t mask)
@@ -114,9 +114,9 @@ void KTEventClass::write(uint8_t* record, std::span<const TraceValue> values) co
   }
 }
 
-EventSourceBase::EventSourceBase(std::string name, std::string description,
+EventSourceBase::EventSourceBase(std::string name, const char* description,
                                  std::vector<KTEventFieldType> fields)
-    : name_(std::move(name)), description_(std::move(description)), fields_(std::move(fields)) {
+    : name_(std::move(name)), description_(description), fields_(std::move(fields)) {
   setBypassConsumer(BypassTraceConsumer::shared());
 }
 

@@ -67,30 +67,31 @@ struct TraceValue {
 enum class FieldType : uint32_t { Unsigned = 0, Signed = 1, Bool = 2, Enumeration = 3, Float = 4, Text = 5 };
 
 /// One field of an event. The component gives its name, description and value names and, for text and bytes,
-/// the maximum size to record, including a text's final zero. Its type follows from the source's `Values`.
+/// the maximum size to record, including a text's final zero. All texts must be literals. Its type follows
+/// from the source's `Values`.
 class KTEventFieldType {
  public:
-  using EnumEntry = std::pair<uint32_t, std::string>;
+  using EnumEntry = std::pair<uint32_t, const char*>;
 
-  KTEventFieldType(std::string name, std::string description, std::vector<EnumEntry> names = {});
-  KTEventFieldType(std::string name, std::string description, uint16_t maxSize)
-      : name_(std::move(name)), description_(std::move(description)), maxSize_(maxSize) {}
+  KTEventFieldType(const char* name, const char* description, std::vector<EnumEntry> names = {});
+  KTEventFieldType(const char* name, const char* description, uint16_t maxSize)
+      : name_(name), description_(description), maxSize_(maxSize) {}
 
   uint32_t fieldIndex() const { return index_; }
-  const std::string& fieldName() const { return name_; }
-  const std::string& fieldDescription() const { return description_; }
+  const char* fieldName() const { return name_; }
+  const char* fieldDescription() const { return description_; }
   FieldType fieldType() const { return type_; }
   uint16_t fieldSize() const { return size_; }  // 0 for text and bytes
   uint16_t fieldMaxSize() const { return maxSize_; }
   bool hasVariableSize() const { return size_ == 0; }
   const std::vector<EnumEntry>& enumEntries() const { return names_; }  // in the order of their values
   /// The name of a value, or null.
-  const std::string* enumName(uint32_t value) const;
+  const char* enumName(uint32_t value) const;
 
  private:
   friend class EventSourceBase;
-  std::string name_;
-  std::string description_;
+  const char* name_;
+  const char* description_;
   std::vector<EnumEntry> names_;
   uint32_t index_ = 0;
   FieldType type_ = FieldType::Unsigned;
@@ -161,7 +162,7 @@ class EventSourceBase {
   virtual ~EventSourceBase();
 
   const std::string& sourceName() const { return name_; }
-  const std::string& sourceDescription() const { return description_; }
+  const char* sourceDescription() const { return description_; }
   /// "board.uart.NAME", for messages.
   std::string fullName() const;
   /// The index among the component's sources that aren't hidden, or KTEventClass::kNotFound.
@@ -189,7 +190,7 @@ class EventSourceBase {
   void setBypassConsumer(BypassTraceConsumer* consumer);
 
  protected:
-  EventSourceBase(std::string name, std::string description, std::vector<KTEventFieldType> fields);
+  EventSourceBase(std::string name, const char* description, std::vector<KTEventFieldType> fields);
   void describeField(size_t i, FieldType type, size_t size);
   void deliver(std::span<const TraceValue> values);
 
@@ -201,7 +202,7 @@ class EventSourceBase {
   void updateActivation();
 
   std::string name_;
-  std::string description_;
+  const char* const description_;
   std::vector<KTEventFieldType> fields_;
   ComponentTrace* owner_ = nullptr;
   std::vector<std::unique_ptr<KTEventClass>> classes_;
@@ -216,15 +217,15 @@ template <class... Values>
 class EventSource : public EventSourceBase {
  public:
   template <size_t count>
-  EventSource(std::string name, std::string description, const KTEventFieldType (&fields)[count])
-      : EventSourceBase(std::move(name), std::move(description), {fields, fields + count}) {
+  EventSource(std::string name, const char* description, const KTEventFieldType (&fields)[count])
+      : EventSourceBase(std::move(name), description, {fields, fields + count}) {
     static_assert(count == sizeof...(Values), "one description for each value");
     static_assert(count <= 32, "an event class chooses its fields with 32 bits");
     size_t i = 0;
     (describeField(i++, typeOf<Values>(), sizeOf<Values>()), ...);
   }
-  EventSource(std::string name, std::string description) requires(sizeof...(Values) == 0)
-      : EventSourceBase(std::move(name), std::move(description), {}) {}
+  EventSource(std::string name, const char* description) requires(sizeof...(Values) == 0)
+      : EventSourceBase(std::move(name), description, {}) {}
 
   void fire(Values... values) {
     if (active_) [[unlikely]]
