@@ -17,7 +17,7 @@ table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=d
 # Functions that the linker has left out begin at 0.
 table = re.sub(r"^\S+ +\d+ +0\b.*?(?= - +\w+$)", "", table, flags=re.MULTILINE | re.DOTALL)
 # Lines belong to the file that was named last. After the end of a function, that is the unit's own file again.
-rows = r"^CU: (.+):$|^(\S.*):$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
+rows = r"^CU: (.+):$|^(\S.*):(?:\[\+\+])?$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
 lines = {}  # by the address where they begin
 files, own = set(), ""
 for unit, path, name, line, address in re.findall(rows, table, re.MULTILINE):
