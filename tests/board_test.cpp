@@ -161,7 +161,7 @@ struct Window {
 void expectAt(BoardTest& test, BoardTest::Master& master, const Window& window, uint64_t alias) {
   auto& target = test.port<tq::Bus>(std::string("zep_kalu2_board.") + window.port);
   std::vector<uint64_t> seen;
-  const void* binding =
+  const kt::Delegate binding =
       target.doReadAccess.addBinding([&seen](tq::DownstreamRequest<tq::AccessRead>* request) {
         seen.push_back(request->address);
         return tq::Tx_Result::OK;

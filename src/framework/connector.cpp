@@ -23,24 +23,10 @@ void list(std::ostream& out, const List& connectors) {
 /// Counts the implementations that take a call id, or those that don't.
 template <class List>
 ptrdiff_t count(const List& behaviours, bool withCallId) {
-  if (!behaviours) return 0;
-  return std::ranges::count_if(*behaviours, [=](const auto& one) { return one.takesCallId == withCallId; });
+  return std::ranges::count_if(behaviours, [=](const auto& one) { return one.takesCallId == withCallId; });
 }
 
 }  // namespace
-
-std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::nobody() {
-  static const auto list = std::make_shared<const BehaviourList>();
-  return list;
-}
-
-void ConnectorBase::append(std::shared_ptr<const BehaviourList>& list, Binding more) {
-  auto longer = std::make_shared<BehaviourList>();
-  longer->reserve(list ? list->size() + 1 : 1);
-  if (list) *longer = *list;
-  longer->push_back(std::move(more));
-  list = std::move(longer);
-}
 
 ConnectorBase::ConnectorBase(Role role, Port* port, std::string_view name, bool listed)
     : role_(role), port_(port), name_(name) {
@@ -101,7 +87,7 @@ void ConnectorBase::unbindAll() {
 
 bool ConnectorBase::isUnbound() {
   if (!active_) getActiveBehaviourList();
-  return active_->empty() && (!defaults_ || defaults_->empty());
+  return active_->empty() && defaults_.empty();
 }
 
 bool ConnectorBase::isConnected() {
@@ -114,30 +100,28 @@ void ConnectorBase::setLocal(bool local) {
   local_ = local;
 }
 
-void ConnectorBase::addBinding(Binding binding) {
-  append(own_, std::move(binding));
+Delegate ConnectorBase::addBinding(Binding binding) {
   invalidate();
+  return own_.emplace_back(std::move(binding)).delegate;
 }
 
-void ConnectorBase::addDefaultBinding(Binding binding) {
-  append(defaults_, std::move(binding));
+Delegate ConnectorBase::addDefaultBinding(Binding binding) {
   resetBehaviour();
+  return defaults_.emplace_back(std::move(binding)).delegate;
 }
 
-void ConnectorBase::remove(std::shared_ptr<const BehaviourList>& list, const void* binding) {
-  if (!list) return;
-  auto rest = std::make_shared<BehaviourList>(*list);
-  std::erase_if(*rest, [binding](const Binding& own) { return own.delegate.object == binding; });
-  list = rest;
+void ConnectorBase::remove(BehaviourList& list, const Delegate& implementation) {
+  const auto found = std::ranges::find(list, implementation, &Binding::delegate);
+  if (found != list.end()) list.erase(found);
 }
 
-void ConnectorBase::removeBinding(const void* binding) {
-  remove(own_, binding);
+void ConnectorBase::removeBinding(const Delegate& implementation) {
+  remove(own_, implementation);
   invalidate();
 }
 
-void ConnectorBase::removeDefaultBinding(const void* binding) {
-  remove(defaults_, binding);
+void ConnectorBase::removeDefaultBinding(const Delegate& implementation) {
+  remove(defaults_, implementation);
   resetBehaviour();
 }
 
@@ -166,37 +150,27 @@ void ConnectorBase::gatherPeers(const std::shared_ptr<PeerGroup>& group) {
 
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::getActiveBehaviourList() {
   if (active_) return active_;
-  active_ = own_ ? own_ : nobody();
-  auto append = [this](const std::shared_ptr<const BehaviourList>& further) {
-    if (!further || further->empty()) return;
-    if (active_->empty()) {
-      active_ = further;
-    } else {
-      auto both = std::make_shared<BehaviourList>(*active_);
-      both->insert(both->end(), further->begin(), further->end());
-      active_ = both;
-    }
-  };
+  const auto all = std::make_shared<BehaviourList>(own_);
+  const auto append = [&](const BehaviourList& more) { all->insert(all->end(), more.begin(), more.end()); };
+  active_ = all;
   if (role_ == Role::Peer) {
     gatherPeers(std::make_shared<PeerGroup>());
     for (ConnectorBase* member : *group_) {
       if (member != this) append(member->own_);
+      member->active_ = all;
     }
-    for (ConnectorBase* member : *group_) member->active_ = active_;
   } else if (!local_) {
-    for (ConnectorBase* source : sources()) append(source->getActiveBehaviourList());
+    for (ConnectorBase* source : sources()) append(*source->getActiveBehaviourList());
   }
   return active_;
 }
 
 std::shared_ptr<const ConnectorBase::BehaviourList> ConnectorBase::behaviours() {
   auto active = getActiveBehaviourList();
-  return active->empty() && defaults_ ? defaults_ : active;
+  return active->empty() ? std::make_shared<const BehaviourList>(defaults_) : active;
 }
 
-// Holds nothing while the call that follows runs: a thread's first call may never return.
-ConnectorBase::Delegate ConnectorBase::chooseTarget(Function forNone, Function forSeveral,
-                                                    Function forNumbered) {
+Delegate ConnectorBase::chooseTarget(Function forNone, Function forSeveral, Function forNumbered) {
   const auto behaviours = this->behaviours();
   if (std::ranges::any_of(*behaviours, &Binding::takesCallId)) return {this, forNumbered};
   if (behaviours->size() == 1) return behaviours->front().delegate;
@@ -225,8 +199,8 @@ void ConnectorBase::dump(std::ostream& out) {
       list(out, *group_);
     }
     if (active_) {
-      out << "  Active behaviour list: " << active_.get() << " (" << count(active_, false)
-          << " normal behaviours and " << count(active_, true) << " call id behaviours)";
+      out << "  Active behaviour list: " << active_.get() << " (" << count(*active_, false)
+          << " normal behaviours and " << count(*active_, true) << " call id behaviours)";
     } else {
       out << "  NULL active behaviour list";
     }
@@ -242,8 +216,8 @@ void ConnectorBase::dump(std::ostream& out) {
   list(out, from_);
   out << "Active behaviour list @" << active_.get() << ": ";
   if (active_) {
-    out << count(active_, false) << " normal behaviours" << std::endl
-        << count(active_, true) << " call id behaviours" << std::endl;
+    out << count(*active_, false) << " normal behaviours" << std::endl
+        << count(*active_, true) << " call id behaviours" << std::endl;
   } else {
     out << "0 behaviours" << std::endl;
   }

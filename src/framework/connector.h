@@ -1,6 +1,7 @@
 // Calls between components: a behaviour is one callable operation, and a connector is one end of it.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
@@ -22,6 +23,13 @@ class ConnectorBase;
 struct CallId {
   const ConnectorBase* connector;
   uint64_t sequence;
+};
+
+/// A function and the object that it is called with.
+struct Delegate {
+  void* object = nullptr;
+  void (*function)() = nullptr;
+  bool operator==(const Delegate&) const = default;
 };
 
 /// The untyped half of a connector: its implementations, and the graph of connectors that it is bound to. A
@@ -63,20 +71,15 @@ class ConnectorBase {
   void setLocal(bool local);
 
   /// Removes what `addBinding` has added. An implementation must not remove itself while it runs.
-  void removeBinding(const void* binding);
-  void removeDefaultBinding(const void* binding);
+  void removeBinding(const Delegate& implementation);
+  void removeDefaultBinding(const Delegate& implementation);
   void dump(std::ostream& out);
 
  protected:
   using Function = void (*)();
-  struct Delegate {
-    void* object = nullptr;
-    Function function = nullptr;
-  };
-  /// An implementation; `owner` keeps a bound lambda alive.
   struct Binding {
     Delegate delegate;
-    std::shared_ptr<void> owner;
+    std::shared_ptr<void> owner = nullptr;  // keeps a function alive that has memory of its own
     bool takesCallId = false;
   };
   using BehaviourList = std::vector<Binding>;
@@ -84,8 +87,8 @@ class ConnectorBase {
   /// `listed` is true for a behaviour of the port's protocol, and false for one of the port's own events.
   ConnectorBase(Role role, Port* port, std::string_view name, bool listed);
 
-  void addBinding(Binding binding);
-  void addDefaultBinding(Binding binding);
+  Delegate addBinding(Binding binding);
+  Delegate addDefaultBinding(Binding binding);
   /// What a call runs: the implementations that it reaches, or the defaults if there are none. Never null.
   std::shared_ptr<const BehaviourList> behaviours();
   /// The same for a call with an id: the implementations that take the id come first.
@@ -102,9 +105,7 @@ class ConnectorBase {
   using PeerGroup = std::vector<ConnectorBase*>;
 
   virtual void resetBehaviour() = 0;  // the next call has to look for its implementations again
-  static std::shared_ptr<const BehaviourList> nobody();
-  static void append(std::shared_ptr<const BehaviourList>& list, Binding more);
-  static void remove(std::shared_ptr<const BehaviourList>& list, const void* binding);
+  static void remove(BehaviourList& list, const Delegate& implementation);
   std::shared_ptr<const BehaviourList> getActiveBehaviourList();
   void gatherPeers(const std::shared_ptr<PeerGroup>& group);
   const Few<ConnectorBase>& sources() const { return role_ == Role::Master ? from_ : to_; }
@@ -114,12 +115,12 @@ class ConnectorBase {
   const Role role_;
   bool local_ = false;
   Port* const port_;
-  const std::string_view name_;               // a string literal
-  ConnectorBase* next_ = nullptr;             // in the port's list of behaviours
-  Few<ConnectorBase> to_;                     // connected targets; for a peer, all connected peers
-  Few<ConnectorBase> from_;                   // connected sources
-  std::shared_ptr<const BehaviourList> own_;  // null for none
-  std::shared_ptr<const BehaviourList> defaults_;
+  const std::string_view name_;    // a string literal
+  ConnectorBase* next_ = nullptr;  // in the port's list of behaviours
+  Few<ConnectorBase> to_;          // connected targets; for a peer, all connected peers
+  Few<ConnectorBase> from_;        // connected sources
+  BehaviourList own_;
+  BehaviourList defaults_;
   std::shared_ptr<const BehaviourList> active_;  // null after a change, until it is needed
   std::shared_ptr<PeerGroup> group_;
   uint64_t calls_ = 0;  // only counted while an implementation takes the id
@@ -138,36 +139,27 @@ class Connector<R(A...)> : public ConnectorBase {
 
   /// Adds an implementation of the behaviour. The result identifies it for `removeBinding`.
   template <class F>
-  const void* addBinding(F function) {
-    Binding binding = bindingOf(std::move(function));
-    const void* id = binding.delegate.object;
-    ConnectorBase::addBinding(std::move(binding));
-    return id;
+  Delegate addBinding(F function) {
+    return ConnectorBase::addBinding(bindingOf(std::move(function)));
   }
-  template <class T, class M>
-  requires std::is_member_function_pointer_v<M>
-  const void* addBinding(T* object, M method) {
+  template <class T, class Method>
+  Delegate addBinding(T* object, Method method) {
     return addBinding(
         [object, method](A... arguments) -> R { return (object->*method)(std::forward<A>(arguments)...); });
   }
   /// The same for a function that takes a `const CallId&` before the arguments. These run before all others.
   template <class F>
-  const void* addCallIdBinding(F function) {
+  Delegate addCallIdBinding(F function) {
     auto owner = std::make_shared<F>(std::move(function));
     NumberedCall call = [](void* object, const CallId& id, A... arguments) -> R {
       return (*static_cast<F*>(object))(id, std::forward<A>(arguments)...);
     };
-    const void* const binding = owner.get();
-    ConnectorBase::addBinding({{owner.get(), reinterpret_cast<Function>(call)}, owner, true});
-    return binding;
+    return ConnectorBase::addBinding({{owner.get(), reinterpret_cast<Function>(call)}, owner, true});
   }
   /// Adds an implementation that only runs if there is no other.
   template <class F>
-  const void* addDefaultBinding(F function) {
-    Binding binding = bindingOf(std::move(function));
-    const void* const id = binding.delegate.object;
-    ConnectorBase::addDefaultBinding(std::move(binding));
-    return id;
+  Delegate addDefaultBinding(F function) {
+    return ConnectorBase::addDefaultBinding(bindingOf(std::move(function)));
   }
 
  protected:
@@ -180,13 +172,25 @@ class Connector<R(A...)> : public ConnectorBase {
   using Call = R (*)(void*, A...);
   using NumberedCall = R (*)(void*, const CallId&, A...);
 
+  /// Most functions are lambdas that capture nothing, or just a pointer. These need no memory of their own.
   template <class F>
   static Binding bindingOf(F function) {
-    auto owner = std::make_shared<F>(std::move(function));
-    Call call = [](void* object, A... arguments) -> R {
-      return (*static_cast<F*>(object))(std::forward<A>(arguments)...);
-    };
-    return {{owner.get(), reinterpret_cast<Function>(call)}, owner};
+    constexpr bool isMutable = !std::is_invocable_v<const F&, A...>;
+    if constexpr (std::is_empty_v<F> && std::is_default_constructible_v<F>) {
+      Call call = [](void*, A... arguments) -> R { return F()(std::forward<A>(arguments)...); };
+      return {{nullptr, reinterpret_cast<Function>(call)}};
+    } else if constexpr (!isMutable && std::is_trivially_copyable_v<F> && sizeof(F) == sizeof(void*)) {
+      Call call = [](void* captured, A... arguments) -> R {
+        return std::bit_cast<F>(captured)(std::forward<A>(arguments)...);
+      };
+      return {{std::bit_cast<void*>(function), reinterpret_cast<Function>(call)}};
+    } else {
+      auto owner = std::make_shared<F>(std::move(function));
+      Call call = [](void* object, A... arguments) -> R {
+        return (*static_cast<F*>(object))(std::forward<A>(arguments)...);
+      };
+      return {{owner.get(), reinterpret_cast<Function>(call)}, owner};
+    }
   }
 
   void resetBehaviour() final { target_ = {this, reinterpret_cast<Function>(&Connector::callFirstTime)}; }

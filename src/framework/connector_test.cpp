@@ -20,7 +20,7 @@ TEST(Connector, RunsWhatItsRoleReaches) {
   ran.clear(), middle(1);
   EXPECT_EQ(ran, "f") << "a slave behaviour is implemented along the connection";
 
-  const void* late = far.addBinding(says('l'));
+  const Delegate late = far.addBinding(says('l'));
   ran.clear(), near(1);
   EXPECT_EQ(ran, "nfl") << "a change far away is seen by the next call";
   far.removeBinding(late);
@@ -57,6 +57,13 @@ TEST(Connector, PeersAreOneNet) {
   b.unbind(c);
   c();
   EXPECT_EQ(calls, 20);
+}
+
+TEST(Connector, KeepsTheStateOfAFunction) {
+  SlaveConnector<size_t()> counter;
+  counter.addBinding([calls = size_t{0}]() mutable { return ++calls; });
+  counter();
+  EXPECT_EQ(counter(), 2u);
 }
 
 TEST(Connector, AnImplementationMayChangeTheListThatRuns) {
@@ -126,7 +133,7 @@ TEST(Connector, PassesTheIdOfACall) {
   } caller, callee;
   std::vector<uint64_t> ids;
   callee.twice.addBinding([](int value) { return 2 * value; });
-  const void* const counted = callee.twice.addCallIdBinding([&](const CallId& id, int) {
+  const Delegate counted = callee.twice.addCallIdBinding([&](const CallId& id, int) {
     EXPECT_EQ(id.connector, &caller.twice);
     ids.push_back(id.sequence);
     return 0;
@@ -146,7 +153,7 @@ TEST(Connector, PassesTheIdOfACall) {
   ASSERT_TRUE(copy->isCompatible(callee));
   EXPECT_TRUE(copy->findBehaviour("twice")->isUnbound());
   auto& own = static_cast<SlaveConnector<int(int)>&>(*copy->findBehaviour("twice"));
-  const void* const otherwise = own.addDefaultBinding([](int) { return 7; });
+  const Delegate otherwise = own.addDefaultBinding([](int) { return 7; });
   EXPECT_EQ(own(1), 7);
   own.removeDefaultBinding(otherwise);
   EXPECT_TRUE(own.isUnbound());

@@ -48,7 +48,7 @@ class DVMPort final : private DVMNode {
   const Side side_;
   const uint32_t index_;
   DVMPortOwner& owner_;
-  std::vector<std::pair<kt::ConnectorBase*, const void*>> bindings_;  // to the bus port
+  std::vector<std::pair<kt::ConnectorBase*, kt::Delegate>> bindings_;  // to the bus port
 };
 
 }  // namespace tq

@@ -23,12 +23,12 @@ error_response_t tq::DVMNodeRecord::send(DVM::Message& message) const {
                   : node->handleDVMMessageFromUpstream(*from, arc, message);
 }
 
-const void* DVMNode::answerUpstreamSearches(tq::Bus& port, uint32_t arc) {
+kt::Delegate DVMNode::answerUpstreamSearches(tq::Bus& port, uint32_t arc) {
   return port.discoverUpstreamParentDVMNodes.addBinding(
       [this, arc](DVM::UpstreamVisitor* visitor) { visitor->visit(*this, arc); });
 }
 
-const void* DVMNode::answerDownstreamSearches(tq::Bus& port, uint32_t arc) {
+kt::Delegate DVMNode::answerDownstreamSearches(tq::Bus& port, uint32_t arc) {
   return port.discoverDownstreamChildDVMNodes.addBinding(
       [this, arc](DVM::DownstreamVisitor* visitor) { visitor->visit(*this, arc); });
 }

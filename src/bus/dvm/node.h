@@ -64,8 +64,8 @@ class DVMNode {
   const std::string& getName() const { return name_; }
 
   /// Let searches in this direction find the node through this port. The result is for `removeBinding`.
-  const void* answerUpstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
-  const void* answerDownstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
+  kt::Delegate answerUpstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
+  kt::Delegate answerDownstreamSearches(tq::Bus& port, uint32_t arc = kOnlyArc);
   /// Find the neighbours behind a port, and replace those that were known there.
   void searchUpstream(tq::Bus& port, uint32_t portIndex);
   void searchDownstream(tq::Bus& port, uint32_t portIndex);
