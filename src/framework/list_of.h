@@ -1,9 +1,9 @@
-// Values of different types, to be handed on together.
+// Groups values of different types, to pass them on together.
 #pragma once
 
 namespace kt {
 
-/// `listOf(a, b)(use)` calls `use(a, b)`. Compilers take several times as long for a std::tuple.
+/// `listOf(a, b)(use)` calls `use(a, b)`. A std::tuple would take compilers several times as long.
 constexpr auto listOf(auto... values) {
   return [=](auto&& use) { return use(values...); };
 }

@@ -19,8 +19,8 @@ namespace kt {
 ///
 /// Connecting two ports binds the behaviours that have the same name on both sides.
 ///
-/// A protocol that many files include has its constructor and destructor in a source file. Otherwise each of
-/// them would compile all its connectors.
+/// If many files include a protocol, its constructor and destructor belong into a source file. Otherwise, the
+/// compiler generates the code of its connectors for each of these files.
 class Port : public Node {
  public:
   /// An id that isn't a qualified name counts as missing.

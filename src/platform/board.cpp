@@ -560,7 +560,7 @@ std::vector<kt::AddressRange> rangeRows() {
       {"kestr3_peripherals_expansion1", 0x00201000, 0x00201FFF, "qrm_ppc_kestr3_expansion2.tqbus_s[1]"},
       {"kestr3_peripherals_expansion1", 0x00202000, 0x00202FFF, "qrm_ppc_kestr3_expansion2.tqbus_s[2]"},
       {"kestr3_peripherals_expansion1", 0x01F00000, 0x01FFFFFF, "smsc_91c111.tqbus"},
-      // The processor's peripheral bus, and the expansion peripherals for all other masters.
+      // Accesses from the processor's peripheral bus, and those to the expansion peripherals from elsewhere.
       {"kestr3_busdecoder", 0x28000000, 0x2FFFFFFF, "expansion_warning_memory.tqbus", 0x28000000},
       {"kestr3_busdecoder", 0x38000000, 0x3FFFFFFF, "expansion_warning_memory.tqbus", 0x38000000},
       {"kestr3_busdecoder", 0x40100000, 0x4FFFFFFF, "expansion_warning_memory.tqbus", 0x40100000},

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kLibrary = "zurnrqmodel.so";
 
-/// Loaded once and never released, since components of the model exist as long as the process.
+/// Loaded once and never released, since components of the model may exist until the process ends.
 const kt::DynamicLibrary& modelLibrary() {
   static const kt::DynamicLibrary library = [] {
     std::string errors;
