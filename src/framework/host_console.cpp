@@ -29,16 +29,16 @@ bool hasInput() {
 void waitForInput() {
   TaskQueue& tasks = TaskQueue::instance();
   const FileDescriptor end(eventfd(0, EFD_CLOEXEC));
-  std::atomic<bool> came = false;
+  std::atomic<bool> hasArrived = false;
   const std::jthread watcher([&](std::stop_token isOver) {
     const std::stop_callback wake(isOver, [&] { eventfd_write(end.get(), 1); });
     pollfd watched[] = {{STDIN_FILENO, POLLIN, 0}, {end.get(), POLLIN, 0}};
     while (poll(watched, 2, -1) < 0 && errno == EINTR) {
     }
-    came = true;
+    hasArrived = true;
     tasks.wake();
   });
-  tasks.serveUntil([&] { return came || !tasks.isInputWanted(); });
+  tasks.serveUntil([&] { return hasArrived || !tasks.isInputWanted(); });
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ std::string valueOf(const Definitions& definitions, std::string_view name) {
   return found == definitions.end() ? "" : found->second;
 }
 
-void give(int* output, const std::string& number) {
+void assignNumber(int* output, const std::string& number) {
   if (output && !number.empty()) *output = std::atoi(number.c_str());
 }
 
@@ -55,8 +55,8 @@ std::string busLibraryHomeReport(int* major, int* minor) {
   if (!home) return title + "<not set>";
   if (!std::filesystem::exists(*home)) return title + *home + " (directory does not exist)";
   const Definitions header = readDefinitions(*home + "/include/tq/TQVersion.h").value_or(Definitions());
-  give(major, valueOf(header, "WROUGHT_TQMODELLIB_MAJOR_STR"));
-  give(minor, valueOf(header, "WROUGHT_TQMODELLIB_MINOR_STR"));
+  assignNumber(major, valueOf(header, "WROUGHT_TQMODELLIB_MAJOR_STR"));
+  assignNumber(minor, valueOf(header, "WROUGHT_TQMODELLIB_MINOR_STR"));
   const std::string build = valueOf(header, "WROUGHT_TQMODELLIB_BUILD_STR");
   return title + *home + " (Version = " + valueOf(header, "WROUGHT_TQMODELLIB_VER_STR") +
          (build.empty() ? "" : "." + build) + ")";
@@ -84,8 +84,8 @@ std::string systemcHomeReport(int* major, int* minor) {
       }
       numbers.push_back(number);
     }
-    give(major, numbers[0]);
-    give(minor, numbers[1]);
+    assignNumber(major, numbers[0]);
+    assignNumber(minor, numbers[1]);
     const std::string originator = valueOf(*header, "SC_VERSION_ORIGINATOR");
     version = join(numbers, ".") + (originator.empty() ? "" : " <" + originator + ">");
   }
@@ -113,8 +113,8 @@ std::string tlmHomeReport(int* major, int* minor) {
           problems.push_back("TLM_VERSION_MAJOR not found in " + *home + file);
           continue;
         }
-        give(major, first);
-        give(minor, second);
+        assignNumber(major, first);
+        assignNumber(minor, second);
         return "$TLM_HOME = " + *home + " (Version = " + first + "." + second + "." +
                valueOf(*header, "TLM_VERSION_PATCH") + ")";
       }

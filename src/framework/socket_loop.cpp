@@ -21,7 +21,7 @@ namespace kt {
 
 namespace {
 
-constexpr size_t kLastWords = size_t{16} << 20;  // where receiveAll() stops
+constexpr size_t kReceiveAllLimit = size_t{16} << 20;
 
 thread_local const SocketLoop* currentLoop = nullptr;
 
@@ -40,7 +40,7 @@ class Listener final : public LoopSocket {
   Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
       : LoopSocket(std::move(socket)), loop_(loop), accepted_(std::move(accepted)) {}
 
-  short wanted() const override { return resting_ ? 0 : POLLIN; }
+  short wanted() const override { return isPaused_ ? 0 : POLLIN; }
 
   void ready(short) override {
     sockaddr_in peer{};
@@ -50,14 +50,14 @@ class Listener final : public LoopSocket {
       accepted_(ntohl(peer.sin_addr.s_addr), ntohs(peer.sin_port), std::move(client));
     }
     if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
-    resting_ = true;  // the client has to wait until the host has resources again
-    loop_.after(std::chrono::milliseconds(100), [this] { resting_ = false; });
+    isPaused_ = true;  // the client has to wait until the host has resources again
+    loop_.after(std::chrono::milliseconds(100), [this] { isPaused_ = false; });
   }
 
  private:
   SocketLoop& loop_;
   SocketLoop::AcceptedSocket accepted_;
-  bool resting_ = false;
+  bool isPaused_ = false;
 };
 
 FileDescriptor openWakeUp() {
@@ -220,7 +220,7 @@ void SocketConnection::ready(short events) {
 }
 
 void SocketConnection::receiveAll() {
-  while (!closing_ && !hasEnded_ && input.size() < kLastWords && receive()) {
+  while (!closing_ && !hasEnded_ && input.size() < kReceiveAllLimit && receive()) {
   }
 }
 
@@ -325,17 +325,17 @@ void SocketLoop::run() {
     runTasks();
     serveSockets();
   }
-  sendTheRest();
+  sendRemainingOutput();
   for (const auto& socket : sockets_) socket->release();
   forgetClosedSockets();
 }
 
 /// Peers have buffers of their own: one that reads slowly seems to take a lot at a time, with long pauses.
-void SocketLoop::sendTheRest() {
-  constexpr std::chrono::seconds kSilence{1}, kLongest{60};
+void SocketLoop::sendRemainingOutput() {
+  constexpr std::chrono::seconds kReportTime{1}, kLongest{60};
   const auto start = Clock::now();
   auto latest = start;  // when a peer last took something
-  bool isTold = false;
+  bool isReported = false;
   for (size_t before = 0; isSending(); runTasks(), serveSockets()) {
     size_t onTheWay = 0;
     std::string peer;
@@ -347,7 +347,7 @@ void SocketLoop::sendTheRest() {
     const auto now = Clock::now();
     if (std::exchange(before, onTheWay) != onTheWay) latest = now;
     if (now - latest >= *patience_ || now - start >= kLongest) return;
-    if (now - start >= kSilence && !std::exchange(isTold, true))
+    if (now - start >= kReportTime && !std::exchange(isReported, true))
       std::fprintf(stderr, "Waiting for %s to read the rest, for a minute at most\n", peer.c_str());
   }
 }
@@ -367,7 +367,7 @@ void SocketLoop::runTasks() {
     tasks.swap(posted_);
   }
   for (const Task& task : tasks) task();
-  while (!timers_.empty() && timers_.begin()->first <= heard_) timers_.extract(timers_.begin()).mapped()();
+  while (!timers_.empty() && timers_.begin()->first <= lastPoll_) timers_.extract(timers_.begin()).mapped()();
 }
 
 void SocketLoop::serveSockets() {
@@ -375,7 +375,7 @@ void SocketLoop::serveSockets() {
   const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // copied, since handlers change the list
   std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
   for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
-  heard_ = Clock::now();
+  lastPoll_ = Clock::now();
   if (poll(polled.data(), polled.size(), waitingTime()) <= 0) return;
   eventfd_t ignored;
   if (polled[0].revents) eventfd_read(wakeUp_.get(), &ignored);
@@ -390,8 +390,8 @@ bool SocketLoop::isSending() const {
 }
 
 int SocketLoop::waitingTime() const {
-  constexpr int kLastLooks = 10;  // in ms; there is no event when a peer has received everything
-  if (patience_) return isSending() ? kLastLooks : 0;
+  constexpr int kFinalPollTime = 10;  // in ms: there is no event when a peer has received everything
+  if (patience_) return isSending() ? kFinalPollTime : 0;
   if (timers_.empty()) return -1;
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());
   return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 60'000));

@@ -64,7 +64,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   size_t trySend(std::string_view bytes);
   /// Ends the connection when all output was sent, or when the peer has read none of it for 5 s.
   void close();
-  /// Adds everything that the peer has sent so far to `input`, even beyond the limit.
+  /// Adds everything that the peer has sent so far to `input`: not just up to `inputLimit`, but up to 16 MiB.
   void receiveAll();
 
   short wanted() const override;
@@ -131,16 +131,16 @@ class SocketLoop {
   void runTasks();
   void forgetClosedSockets();
   void serveSockets();
-  void sendTheRest();
+  void sendRemainingOutput();
   bool isSending() const;
   int waitingTime() const;  // for poll(): in ms, or -1 for no limit
 
   std::vector<std::shared_ptr<LoopSocket>> sockets_;
   std::multimap<Clock::time_point, Task> timers_;
-  Clock::time_point heard_;  // when the sockets were last polled: timers that are due later must wait
+  /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
+  Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
-
-  std::atomic<int> listener_ = -1;
+  std::atomic<int> listener_ = -1;                     // the descriptor for hasCaller()
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

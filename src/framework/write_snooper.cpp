@@ -25,7 +25,7 @@ namespace {
 constexpr const char* kVariable = "QUARNEL_WRITE_SNOOPER";
 constexpr uint64_t kMostWatchers = 0xFFF;
 
-std::atomic<WriteSnooper*> handling;  // the one that the signal handler serves
+std::atomic<WriteSnooper*> activeSnooper;  // the one that the signal handler serves
 
 [[noreturn]] void fail(const char* what) {
   std::fprintf(stderr, "ERROR - WriteSnooper: %s [GetLastError()=%u]\n", what, static_cast<unsigned>(errno));
@@ -217,7 +217,7 @@ void WriteSnooper::clear() {
   if (isHandling_) {
     if (sigaction(SIGSEGV, &earlier_, nullptr) != 0) fail("RemoveVectoredExceptionHandler() failed");
     isHandling_ = false;
-    handling = nullptr;
+    activeSnooper = nullptr;
   }
   if (!std::exchange(isEnabled_, false)) return;
   isConfigured_ = true;
@@ -233,7 +233,7 @@ void WriteSnooper::clear() {
 
 void WriteSnooper::installHandler() {
   if (isHandling_) return;
-  handling = this;
+  activeSnooper = this;
   struct sigaction action = {};
   action.sa_sigaction = &WriteSnooper::onFault;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
@@ -243,7 +243,7 @@ void WriteSnooper::installHandler() {
 
 void WriteSnooper::onFault(int signal, siginfo_t* fault, void* context) {
   const int error = errno;
-  WriteSnooper& snooper = *handling;
+  WriteSnooper& snooper = *activeSnooper;
   const uint64_t page = pageOf(fault->si_addr);
   const bool isOurs = fault->si_code == SEGV_ACCERR && page != 0 && isWrite(context) && snooper.resolve(page);
   errno = error;
