@@ -55,6 +55,7 @@ class DownstreamRequest {
   /// Ends the route at this handler, which serves the access.
   Tx_Result arrive(Handler& handler) {
     observe(handler);
+    channel->isComplete_ = true;
     if (!fits()) return kTooLong;
     address += channel->hops_.front().shift - shift_;
     return channel->hops_.front().handler->handle(*this);
@@ -111,8 +112,9 @@ class Channel {
     reusable = false;
     for (const Hop& hop : hops_) hop.handler->channelRevoked();
   }
-  /// Whether the first access has found a target. It hasn't if it was refused on its way.
-  bool isComplete() const { return !hops_.empty(); }
+  /// Whether the first access has found a target. It hasn't if it was refused on its way, or if a port there
+  /// isn't connected.
+  bool isComplete() const { return isComplete_; }
   /// Converts the target's addresses to the master's.
   Range atMaster(Range atTarget) const { return atTarget.movedBy(-hops_.back().shift); }
 
@@ -123,6 +125,7 @@ class Channel {
     uint64_t shift;
   };
   std::vector<Hop> hops_;
+  bool isComplete_ = false;
 };
 
 }  // namespace tq

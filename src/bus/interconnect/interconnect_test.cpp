@@ -4,6 +4,7 @@
 #include "bus/interconnect/attribution_unit.h"
 #include "bus/interconnect/bus_decoder.h"
 #include "bus/interconnect/bus_mapper.h"
+#include "bus/interconnect/exclusive_monitor.h"
 #include "bus/masters/transaction_generator.h"
 
 namespace tq {
@@ -63,6 +64,19 @@ TEST_F(InterconnectTest, DecoderTakesTheNewestRange) {
   EXPECT_EQ(target(0x1000), 1);
   EXPECT_EQ(target(0x0000), 2);
   EXPECT_EQ(map.mapRange(5, 4, 0, 0), nullptr);
+}
+
+TEST_F(InterconnectTest, EachAccessToAnUnconnectedRangeFails) {
+  build(TQBusExclusiveMonitor::type());  // it is on the route of every write
+  auto decoder = BusDecoder::type().instantiate("decoder");
+  middle->lookupPort("tqbus_m")->connectTo(*decoder->lookupPort("tqbus_s"));
+  dynamic_cast<AddressMapControl&>(*decoder->lookupPort("tqbus_m_range")).mapRange(0, 0xFFF, 0, 0);
+  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(bus->write32(0, 1));
+  testing::internal::GetCapturedStdout();
+  const std::string errors = testing::internal::GetCapturedStderr();
+  EXPECT_NE(errors.find("Call to undefined behaviour"), errors.npos);
 }
 
 TEST_F(InterconnectTest, MapperRoutesAsItsControllerSays) {
