@@ -19,7 +19,19 @@ inline uint32_t accessKind(Operation operation, const TransactionAttributes& att
 
 /// True for cache maintenance and barriers: only the device behind a slave knows what they mean.
 constexpr bool isForTheDevice(Operation operation) {
-  return 0x1A07C0 >> static_cast<uint32_t>(operation) & 1;
+  switch (operation) {
+    case Operation::CleanShared:
+    case Operation::CleanInvalid:
+    case Operation::MakeInvalid:
+    case Operation::CleanUnique:
+    case Operation::MakeUnique:
+    case Operation::Evict:
+    case Operation::MemoryBarrier:
+    case Operation::SynchronisationBarrier:
+      return true;
+    default:
+      return false;
+  }
 }
 
 }  // namespace tq

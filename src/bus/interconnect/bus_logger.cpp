@@ -1,5 +1,7 @@
 #include "bus/interconnect/bus_logger.h"
 
+#include <algorithm>
+
 #include "bus/far_atomic.h"
 #include "bus/text.h"
 
@@ -9,15 +11,18 @@ namespace {
 
 using Field = kt::KTEventFieldType;
 
-constexpr uint32_t kAllOperations = 0xFFFFFF;
-constexpr uint32_t kStartedOperations = kAllOperations & ~(1u << 12 | 1u << 21);
-constexpr uint32_t kSnoopOperations = 0x1C27FE;
+using enum Operation;
+constexpr Operation kNeverStarted[] = {PseudoWriteOnce, NoOperation};
+constexpr Operation kNeverSnooped[] = {ReadNoSnoop, WriteNoSnoop, PseudoWriteOnce, WriteLineUnique,
+                                       WriteBack,   WriteClean,   Evict,           NoOperation,
+                                       DebugRead,   DebugWrite};
 
-/// The names of the operations whose bits are set.
-std::vector<Field::EnumEntry> operations(uint32_t which) {
+/// The names of all operations but these.
+std::vector<Field::EnumEntry> operationsExcept(std::span<const Operation> excluded) {
   std::vector<Field::EnumEntry> names;
   for (uint32_t code = 0; code < 24; ++code) {
-    if (which >> code & 1) names.emplace_back(code, nameOf(static_cast<Operation>(code)));
+    const auto operation = static_cast<Operation>(code);
+    if (std::ranges::find(excluded, operation) == excluded.end()) names.emplace_back(code, nameOf(operation));
   }
   return names;
 }
@@ -47,16 +52,18 @@ struct SnoopFields {
   Field size{"SIZE", "Number of bytes snooped"};
   Field security{"NS", "Non-secure"};
   Field domain{"DOMAIN", "Shareability domain", {{0, "nsh"}, {1, "ish"}, {2, "osh"}, {3, "sys"}}};
-  Field operation{"KWO_OPERATION", "Encodes the KWO operation", operations(kSnoopOperations)};
+  Field operation{"KWO_OPERATION", "Encodes the KWO operation", operationsExcept(kNeverSnooped)};
   Field cause{"FOR_KWO_OPERATION", "Encodes the downstream KWO operation that triggered the snoop",
-              operations(kStartedOperations)};
+              operationsExcept(kNeverStarted)};
 };
 const SnoopFields& snoopFields() {
   static const SnoopFields all;
   return all;
 }
 
-Field operationField(uint32_t which) { return {"KWO", "Encodes the KWO operation", operations(which)}; }
+Field operationField(std::span<const Operation> excluded) {
+  return {"KWO", "Encodes the KWO operation", operationsExcept(excluded)};
+}
 
 enum class Response : uint8_t { OK, EXOKAY, SLVERR, DECERR };
 
@@ -79,8 +86,8 @@ Response responseOf(Tx_Result result, const DataTransferRecord& record, bool isE
 
 template <class Access>
 Operation operationOf(const DataTransferRecord& record, const TransactionAttributes& attributes) {
-  if (attributes.isDebug()) return Access::isRead ? Operation::DebugRead : Operation::DebugWrite;
-  return record.extras ? record.extras->operation : Operation::Default;
+  if (attributes.isDebug()) return Access::isRead ? DebugRead : DebugWrite;
+  return record.extras ? record.extras->operation : Default;
 }
 
 constexpr uint8_t kNoData[1] = {0};
@@ -112,14 +119,14 @@ const kt::ComponentType& TQBusLogger::type() {
 TQBusLogger::AccessTrace::AccessTrace(const std::string& name)
     : start(name + "_START", kAccessText,
             {fields().address, fields().size, fields().beats, fields().master, fields().attributes,
-             operationField(kStartedOperations), fields().userFlags, fields().extendedId, fields().data}),
+             operationField(kNeverStarted), fields().userFlags, fields().extendedId, fields().data}),
       end(name, kAccessText,
           {fields().address,
            fields().size,
            fields().beats,
            fields().master,
            fields().attributes,
-           operationField(kAllOperations),
+           operationField({}),
            {"RESPONSE",
             "Whether the transaction was successful, or an error occurred",
             {{0, "OK"}, {1, "EXOKAY"}, {2, "SLVERR"}, {3, "DECERR"}}},
