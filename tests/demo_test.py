@@ -62,8 +62,10 @@ class Board:
         return subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
 
     def address(self, name):
-        """The address of a function or global variable. There must be exactly one with this name."""
-        [address] = re.findall(rf"^(\w+) . {name}$", self.symbols, re.MULTILINE)
+        """The address of a function or global variable. There must be exactly one with this name. If a C++ function is
+        overloaded, add the types of its parameters."""
+        pattern = rf"^(\w+) . {re.escape(name)}(?:\([^()]*\)(?: const)?)?$"
+        [address] = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
         return int(address, 16)
 
     def variable(self, name):

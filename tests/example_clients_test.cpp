@@ -66,6 +66,15 @@ TEST(ExampleClients, TellWhichLinesNeverRan) {
   EXPECT_EQ(said, "firmware/power.c: lines [22] never ran\n") << "as its source says";
 }
 
+TEST(ExampleClients, FindFunctionsInCPlusPlusByName) {
+  EXPECT_EQ(std::system("PYTHONPATH=../../tests BUILD=. python3 -c '"
+                        "from demo_test import Board;"
+                        "board = Board(\"tests/programs/cplusplus.elf\");"
+                        "name = \"main::{lambda(_Unwind_Context*, void*)#1}::_FUN\";"
+                        "assert board.address(name) == board.address(name + \"(_Unwind_Context*, void*)\")'"),
+            0);
+}
+
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
 
 }  // namespace
