@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 #include <linux/sockios.h>
+#include <net/if.h>
+#include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
@@ -16,6 +18,8 @@
 #include <exception>
 #include <latch>
 #include <system_error>
+
+#include "framework/text.h"
 
 namespace kt {
 
@@ -35,6 +39,13 @@ size_t bytesOnTheWay(const LoopSocket& socket) {
   return bytes;
 }
 
+/// The protocols' addresses start alike: the family and the port are in the same places.
+union SocketAddress {
+  sockaddr any;
+  sockaddr_in ipv4;
+  sockaddr_in6 ipv6{};
+};
+
 class Listener final : public LoopSocket {
  public:
   Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
@@ -43,11 +54,12 @@ class Listener final : public LoopSocket {
   short wanted() const override { return isPaused_ ? 0 : POLLIN; }
 
   void ready(short) override {
-    sockaddr_in peer{};
+    SocketAddress peer;
     socklen_t size = sizeof peer;
-    while (FileDescriptor client{
-        accept4(descriptor(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
-      accepted_(ntohl(peer.sin_addr.s_addr), ntohs(peer.sin_port), std::move(client));
+    while (FileDescriptor client{accept4(descriptor(), &peer.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
+      const bool isIPv4 = peer.any.sa_family == AF_INET;
+      accepted_(isIPv4 ? ntohl(peer.ipv4.sin_addr.s_addr) : SocketLoop::ThisHost, ntohs(peer.ipv4.sin_port),
+                std::move(client));
     }
     if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
     isPaused_ = true;  // the client has to wait until the host has resources again
@@ -66,18 +78,21 @@ FileDescriptor openWakeUp() {
   return wakeUp;
 }
 
-FileDescriptor openListener(uint32_t host, uint16_t port) {
-  FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+FileDescriptor openListener(const SocketAddress& address) {
+  FileDescriptor socket(::socket(address.any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return socket;  // errno says why
   const int on = 1;            // otherwise, connections of the last run block the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_port = htons(port);
-  address.sin_addr.s_addr = htonl(host);
-  const bool open = bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-                    ::listen(socket.get(), 128) == 0;
+  setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);  // IPv4 has a socket of its own
+  const bool open = bind(socket.get(), &address.any, sizeof address) == 0 && ::listen(socket.get(), 128) == 0;
   return open ? std::move(socket) : FileDescriptor();
+}
+
+uint16_t portOf(const FileDescriptor& socket) {
+  SocketAddress address;
+  socklen_t size = sizeof address;
+  getsockname(socket.get(), &address.any, &size);
+  return ntohs(address.ipv4.sin_port);
 }
 
 }  // namespace
@@ -183,12 +198,12 @@ void SocketConnection::closed() {
 }
 
 std::string LoopSocket::peerAddress() const {
-  sockaddr_in address{};
+  SocketAddress address;
   socklen_t size = sizeof address;
-  getpeername(descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
-  char text[INET_ADDRSTRLEN] = "";
-  inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
-  return std::string(text) + ":" + std::to_string(ntohs(address.sin_port));
+  getpeername(descriptor(), &address.any, &size);
+  char host[INET6_ADDRSTRLEN + IF_NAMESIZE] = "", port[6] = "";
+  getnameinfo(&address.any, size, host, sizeof host, port, sizeof port, NI_NUMERICHOST | NI_NUMERICSERV);
+  return formatText(address.any.sa_family == AF_INET6 ? "[%s]:%s" : "%s:%s", host, port);
 }
 
 short SocketConnection::wanted() const {
@@ -268,19 +283,27 @@ uint16_t SocketLoop::listen(uint16_t first, uint16_t last, uint32_t address, Acc
 }
 
 uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepted) {
-  FileDescriptor socket = openListener(host, port);
-  if (!socket) return 0;
-  sockaddr_in address{};
-  socklen_t size = sizeof address;
-  getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-  listener_ = socket.get();
-  add(std::make_shared<Listener>(*this, std::move(socket), std::move(accepted)));
-  return ntohs(address.sin_port);
+  FileDescriptor ipv4 = openListener({.ipv4 = {AF_INET, htons(port), {htonl(host)}, {}}}), ipv6;
+  if (!ipv4 && errno != EADDRNOTAVAIL) return 0;
+  if (host == ThisHost || host == AnyHost) {
+    const uint16_t samePort = ipv4 ? portOf(ipv4) : port;
+    const in6_addr sameReach = host == ThisHost ? in6addr_loopback : in6addr_any;
+    ipv6 = openListener({.ipv6 = {AF_INET6, htons(samePort), 0, sameReach, 0}});
+    // Another program has this port. Clients that ask for `localhost` would reach that one.
+    if (!ipv6 && errno == EADDRINUSE) return port ? 0 : listen(host, 0, std::move(accepted));
+  }
+  if (!ipv4 && !ipv6) return 0;
+  const uint16_t opened = portOf(ipv4 ? ipv4 : ipv6);
+  listeners_[0] = ipv4.get();
+  listeners_[1] = ipv6.get();
+  for (FileDescriptor* const socket : {&ipv4, &ipv6})
+    if (*socket) add(std::make_shared<Listener>(*this, std::move(*socket), accepted));
+  return opened;
 }
 
 bool SocketLoop::hasCaller() const {
-  pollfd listener{listener_, POLLIN, 0};
-  return poll(&listener, 1, 0) > 0;
+  pollfd listeners[] = {{listeners_[0], POLLIN, 0}, {listeners_[1], POLLIN, 0}};
+  return poll(listeners, std::size(listeners), 0) > 0;
 }
 
 void SocketLoop::post(Task task) {

@@ -34,7 +34,7 @@ class LoopSocket {
   virtual void closed() {}  // called last, by the loop itself, never from within a call to it
 
   int descriptor() const { return socket_.get(); }
-  std::string peerAddress() const;  // "127.0.0.1:40312"
+  std::string peerAddress() const;  // "127.0.0.1:40312" or "[::1]:40312"
 
  private:
   FileDescriptor socket_;
@@ -95,9 +95,10 @@ class SocketLoop {
  public:
   using Task = std::function<void()>;
   using Accepted = std::function<void(std::shared_ptr<SocketConnection>)>;
-  /// Gets the peer's address and port, and the socket of the new connection.
+  /// Gets the peer's IPv4 address and port, and the socket of the new connection. Peers that use IPv6 all
+  /// have the address `ThisHost`.
   using AcceptedSocket = std::function<void(uint32_t address, uint16_t port, FileDescriptor socket)>;
-  /// IPv4 addresses to listen on: they decide who can connect.
+  /// Addresses to listen on: they decide who can connect. Each includes its counterpart in IPv6.
   enum Reach : uint32_t { ThisHost = 0x7F000001, AnyHost = 0 };
 
   explicit SocketLoop(const std::string& threadName);  // the host shows 15 characters
@@ -106,7 +107,7 @@ class SocketLoop {
   /// Listens on the first free port from `first` to `last` and returns it, or 0 if there is none (see errno).
   /// `accepted` gets each new connection and sets its handlers.
   uint16_t listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted);
-  /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses (0 for all of them).
+  /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses, or of a Reach.
   /// `accepted` decides what to do with a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Whether a client waits to be accepted on the port that was opened last. Any thread may call this.
@@ -140,7 +141,7 @@ class SocketLoop {
   /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
-  std::atomic<int> listener_ = -1;                     // the descriptor for hasCaller()
+  std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasCaller()
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

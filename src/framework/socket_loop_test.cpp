@@ -25,6 +25,19 @@ TEST(SocketLoop, takesTheFirstFreePortAndSaysWhenThereIsNone) {
   EXPECT_GT(loop.listen(first, 65535, thisHost, echo), first);
 }
 
+TEST(SocketLoop, servesClientsThatUseIPv6) {
+  SocketLoop loop("test");
+  for (const auto reach : {SocketLoop::ThisHost, SocketLoop::AnyHost}) {
+    const uint16_t port = loop.listen(0, 0, reach, echo);
+    SocketTestClient old(port), modern(port, AF_INET6);
+    if (!modern.isConnected() && errno != ECONNREFUSED) GTEST_SKIP() << "This machine has no IPv6.";
+    for (SocketTestClient* const client : {&old, &modern}) {
+      client->send("hello");
+      EXPECT_EQ(client->receive(5), "hello");
+    }
+  }
+}
+
 TEST(SocketLoop, aClientThatReadsNothingHoldsUpNobody) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {

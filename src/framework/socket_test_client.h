@@ -24,14 +24,15 @@ inline uint32_t hostAddress() {
 
 class SocketTestClient {
  public:
-  explicit SocketTestClient(uint16_t port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  explicit SocketTestClient(uint16_t port, int protocol = AF_INET)
+      : socket_(socket(protocol, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     const timeval patience{60, 0};
     setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    connected_ = connect(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    const sockaddr_in ipv4{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    const sockaddr_in6 ipv6{AF_INET6, htons(port), 0, in6addr_loopback, 0};
+    const void* const address = protocol == AF_INET ? static_cast<const void*>(&ipv4) : &ipv6;
+    const socklen_t size = protocol == AF_INET ? sizeof ipv4 : sizeof ipv6;
+    connected_ = connect(socket_.get(), static_cast<const sockaddr*>(address), size) == 0;
   }
 
   bool isConnected() const { return connected_; }

@@ -140,7 +140,8 @@ std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address hos
   return connection;
 }
 
-void TCP::accept(const ConnectionKey& key, kt::FileDescriptor socket) {
+void TCP::accept(ConnectionKey key, kt::FileDescriptor socket) {
+  while (connections_.contains(key)) ++key.remotePort;  // all peers that use IPv6 share an address
   auto connection = std::make_shared<Connection>(*this, key, std::move(socket), true);
   connections_[key] = connection;
   stack_.loop.add(connection);

@@ -56,7 +56,7 @@ class TCP {
 
   void input(Address source, Address destination, Bytes bytes, Bytes quote);
   /// Passes a connection that the host has accepted on to a port of the target.
-  void accept(const ConnectionKey& key, kt::FileDescriptor socket);
+  void accept(ConnectionKey key, kt::FileDescriptor socket);
   /// Ends a connection, if it exists, without telling the target.
   void abort(const ConnectionKey& key);
 
