@@ -10,6 +10,7 @@
 #define BROADCAST 0xffffffffu
 enum { ICMP = 1, TCP = 6, UDP = 17 };
 enum { FIN = 1, SYN = 2, RST = 4, PSH = 8, ACK = 16 };
+enum { UNREACHABLE = 3 };
 
 static uint8_t frame[1514], *const payload = frame + 34;
 static uint8_t own_mac[6], next_mac[6];  // frames go to next_mac
@@ -54,11 +55,14 @@ static int is_packet(int protocol) {
          (!own_address || get(frame + 30, 4) == own_address);
 }
 
-/// Waits for a packet of the protocol, and returns the size of its payload.
-static unsigned receive_packet(int protocol) {
-  while (!ethernet_receive(frame, sizeof frame) || !is_packet(protocol)) {
+/// Waits for a packet of the protocol, and returns the size of its payload. Returns 0 if the network can't
+/// deliver what we have sent.
+static int receive_packet(int protocol) {
+  for (;;) {
+    if (!ethernet_receive(frame, sizeof frame)) continue;
+    if (is_packet(protocol)) return (int)get(frame + 16, 2) - 20;
+    if (is_packet(ICMP) && payload[0] == UNREACHABLE) return 0;
   }
-  return get(frame + 16, 2) - 20;
 }
 
 /// Asks once a second until there is an answer: a network that has just come up loses frames.
@@ -166,16 +170,15 @@ static int talk(const char* text) {
   address_frames_to(server);
   own_port = (uint16_t)(time_now() | 0x8000);  // the server may still remember that of the last run
   send_segment(SYN, "");
-  receive_packet(TCP);
-  if (payload[13] & RST) return 0;
+  if (!receive_packet(TCP) || payload[13] & RST) return 0;
   expected = get(payload + 4, 4) + 1;
   send_segment(ACK | PSH, text);
   for (int flags = 0; !(flags & FIN);) {
-    const unsigned size = receive_packet(TCP) - 20;
+    const int size = receive_packet(TCP) - 20;
     flags = payload[13];
-    if (flags & RST) return 0;
+    if (size < 0 || flags & RST) return 0;
     if (get(payload + 4, 4) != expected) continue;
-    printf("%.*s", (int)size, payload + 20);
+    printf("%.*s", size, payload + 20);
     expected += size + (flags & FIN);
     if (size || (flags & FIN)) send_segment(flags & FIN ? ACK | FIN : ACK, "");
   }
@@ -203,6 +206,6 @@ int main(void) {
     }
   }
   if (talk("Hello, server\n")) return 0;
-  puts("The connection was refused or broken off");
+  puts("The server can't be reached, or has broken off the connection");
   return 1;
 }
