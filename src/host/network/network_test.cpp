@@ -43,12 +43,18 @@ struct Packet {
   std::vector<uint8_t> payload;
 };
 
+struct Engine : kt::Component, kt::SimulationContext {
+  Engine() : Component("engine") { publishPeerPort("kumoExec", port); }
+  Component* getSimulationEngine() override { return this; }
+  kt::KUMOExecutionControlProtocolWroughtTool port;
+};
+
 struct NetworkTest : testing::Test {
   void SetUp() override {
     if (!kHost) GTEST_SKIP() << "this host has no network";
   }
   NetworkTest() {
-    bridge = HostBridgeComponent::type().instantiate("top.bridge", nullptr, {{"userNetworking", "1"}});
+    bridge = HostBridgeComponent::type().instantiate("top.bridge", &engine, {{"userNetworking", "1"}});
     eth.connectTo(*bridge->lookupPort("eth"));
     state.connectTo(*bridge->lookupPort("state"));
     eth.sendToMaster.addBinding(
@@ -108,6 +114,7 @@ struct NetworkTest : testing::Test {
   }
   bool isSilent() { return nextFrame(std::chrono::milliseconds(50)).empty(); }
 
+  Engine engine;
   std::unique_ptr<kt::WroughtComponent> bridge;
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;
@@ -289,6 +296,14 @@ TEST_F(NetworkTest, RelaysDatagrams) {
   EXPECT_EQ(cursor.u16(), port);
   EXPECT_EQ(cursor.u16(), 1000);
   EXPECT_EQ(textOf(cursor.rest().subspan(4)), "answer");
+
+  // The host may take turns with the target.
+  for (int i = 0; i < 3; ++i) sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
+  engine.port.callbackModeChangeRun();
+  EXPECT_EQ(frames.size(), 3u) << "all that was sent before the turn";
+  sendPacket(kHost, Protocol::UDP, datagram(1000, port, bytesOf("last")));
+  engine.port.callbackModeChangeStop();
+  EXPECT_EQ(recv(peer.get(), question, sizeof question, MSG_DONTWAIT), 4) << "before the turn ends";
 }
 
 /// A service of the host that sends each datagram back.

@@ -15,8 +15,19 @@ void VEPBackend::stop() {
   toTarget_.takeAll();
 }
 
-void VEPBackend::deliver() {
-  for (const kt::FrameQueue::Frame& frame : toTarget_.takeAll()) receiver_(frame);
+void VEPBackend::catchUp() {
+  constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
+  for (int round = 0; loop_ && round < kMostRounds; ++round) {
+    loop_->catchUp([] {});
+    if (!deliver()) return;
+  }
+}
+
+/// Returns false if there was nothing for the target.
+bool VEPBackend::deliver() {
+  const std::vector<kt::FrameQueue::Frame> frames = toTarget_.takeAll();
+  for (const kt::FrameQueue::Frame& frame : frames) receiver_(frame);
+  return !frames.empty();
 }
 
 void VEPBackend::report(kt::MessageLevel level, const std::string& text) {

@@ -32,6 +32,8 @@ class VEPBackend {
 
   /// Takes a frame from the target. Returns false if it can't.
   virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
+  /// Delivers what both sides have sent so far.
+  void catchUp();
 
  protected:
   virtual void onStart() = 0;  // the loop exists, and is idle
@@ -44,7 +46,7 @@ class VEPBackend {
   kt::FrameQueue toTarget_{[this] { arrival_.raise(); }};
 
  private:
-  void deliver();
+  bool deliver();
 
   kt::Component& owner_;
   const Receiver receiver_;
