@@ -229,7 +229,7 @@ std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
       onMessage(std::move(words));
       return kind;
     }
-    onComplaint("Ignoring malformatted message. It isn't JSON-RPC 2.0, or its id isn't a number.");
+    onComplaint("Ignoring malformatted message. It isn't JSON-RPC 2.0, or its id isn't an integer.");
   } catch (const SorelErrorException& error) {
     onComplaint("SorelJson: Error while parsing JSON:\n" + error.getMessage());
   }
@@ -335,7 +335,7 @@ size_t MessageStream::takeHttp(std::string_view& input) {
   const auto kind = receiveJson(input.substr(start, length));
   if (!kind && !isAnswer) {
     onReply(
-        httpAnswer("400 Bad Request", "The body isn't a JSON-RPC 2.0 message, or its id isn't a number."));
+        httpAnswer("400 Bad Request", "The body isn't a JSON-RPC 2.0 message, or its id isn't an integer."));
   } else if (!isAnswer && kind != MessageKind::Request) {  // nothing else will answer it
     onReply("HTTP/1.1 204 No Content\r\n\r\n");
   }
