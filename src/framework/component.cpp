@@ -86,12 +86,11 @@ void Component::publishPeerPort(const std::string& name, uint32_t index, Port& p
 }
 
 Port* Component::lookupPort(std::string_view path) const {
+  const size_t dot = path.find('.');
+  const Component* child = dot == path.npos ? nullptr : findChild(path.substr(0, dot));
+  if (child) return child->lookupPort(path.substr(dot + 1));
   if (auto found = ports_.find(path); found != ports_.end()) return found->second;
-  if (path == "$control") return &const_cast<Component*>(this)->control();
-  size_t dot = path.find('.');
-  if (dot == path.npos) return nullptr;
-  const Component* child = findChild(path.substr(0, dot));
-  return child ? child->lookupPort(path.substr(dot + 1)) : nullptr;
+  return path == "$control" ? &const_cast<Component*>(this)->control() : nullptr;
 }
 
 Port* Component::lookupPort(std::string_view name, uint32_t index) const {
