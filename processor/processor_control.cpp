@@ -50,7 +50,7 @@ void ProcessorControl::loadProgram(const std::string& path, std::span<const std:
 void ProcessorControl::stopAfter(uint64_t steps, StepUnit unit, Processor::Stepper stepper) {
   constexpr uint64_t never = ~uint64_t{0};
   const uint64_t now = stepCount(unit);
-  Processor::StepEnd end = processor_.stepEnd(stepper);
+  Processor::StepEnd end;  // earlier steps are replaced, whatever their unit was
   (unit == StepUnit::Cycle ? end.cycle : end.instruction) =
       steps == 0 || steps > never - now ? never : now + steps;
   processor_.setStepEnd(stepper, end);

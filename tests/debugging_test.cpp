@@ -364,7 +364,9 @@ TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
         client.call<sorel::ResourceReadResult>(find(client, "zep_kalu2_board.telnetterminal0"),
                                                "resource_read", {{"rscIds", std::vector<uint64_t>{0}}});
     kt::SocketTestClient device(static_cast<uint16_t>(port.data.at(0)));
+    client.call(processorOf(client), "step_setup", {{"steps", 1}, {"unit", "instruction"}});
     letAMillisecondPass(client);
+    ASSERT_EQ(memory(0x0200bff8), 25'000u) << "the turn must replace the step";
     device.receive(std::string_view("Hello from the board. Whatever you type comes back.\r\n").size());
     for (char said = 'a'; said <= 'z'; ++said) {
       for (int piece = 0; piece < 3; ++piece) device.send({&said, 1});
