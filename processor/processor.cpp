@@ -184,7 +184,6 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   }
   flushAt_ += core.cycles() - cycles;
   state.field("firstInstruction", firstInstruction_, uint64_t{0});  // older checkpoints lack it
-  state.field("vector", vector_);
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);
   state.field("waiting", waiting_);

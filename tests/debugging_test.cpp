@@ -256,6 +256,27 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
   });
 }
 
+TEST_F(DebuggingTest, RestoresNoStartAddressThatTheBoardHasForgotten) {
+  debug("firmware/demo.elf", [&] {
+    const kt::TestFolder folder;
+    const cp::Files files(folder.path.string(), "cpu0");
+    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
+    const auto write = [&](uint64_t address, uint32_t word) {
+      uint32_t done = 0;
+      cpu->KUMOMemWrite({.location = {0, address}}, 1, 4, reinterpret_cast<uint8_t*>(&word), &done, false);
+    };
+    const uint64_t startAddress = 0x58021110, softwareReset = 0x58021108;
+    write(startAddress, 0x10200000);
+    kt::TaskQueue::instance().run([&] { EXPECT_EQ(checkpoint->save(files), ""); });
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    client.call(0, "simulation_reset", {{"allowPartialReset", true}});
+    kt::TaskQueue::instance().run([&] { EXPECT_EQ(checkpoint->restore(files), ""); });
+    write(softwareReset, 0x200);
+    EXPECT_EQ(cpu->KUMOGetPC(), memory(startAddress));
+    EXPECT_EQ(cpu->KUMOGetPC(), 0x10000000u);
+  });
+}
+
 TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
   debugger.file = "one\n";
   debug("processor/programs/O2/file.elf", [&] {
