@@ -104,8 +104,8 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
   check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
 }
 
-std::string saveWhole(const std::string& root,
-                      const std::function<std::string(const std::string& folder)>& save) {
+std::string saveAllOrNothing(const std::string& root,
+                             const std::function<std::string(const std::string& folder)>& save) {
   namespace fs = std::filesystem;
   try {
     const fs::path last = root, place = last.parent_path();

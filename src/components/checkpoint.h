@@ -160,7 +160,7 @@ class Checkpoint final : public eslapi::KUInterface {
 /// Lets `save` write into a new folder next to `root`, the file without which nothing can be restored.
 /// Without errors, these files then replace older ones; with errors, nothing changes. Returns what went
 /// wrong, or an empty text. If the process is killed meanwhile, there is one complete checkpoint, or no root.
-std::string saveWhole(const std::string& root,
-                      const std::function<std::string(const std::string& folder)>& save);
+std::string saveAllOrNothing(const std::string& root,
+                             const std::function<std::string(const std::string& folder)>& save);
 
 }  // namespace cp

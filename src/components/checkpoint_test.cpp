@@ -86,7 +86,7 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
 
 TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   const auto save = [&](uint32_t pitch, const char* errors) {
-    return saveWhole(files.path("root"), [&](const std::string& place) {
+    return saveAllOrNothing(files.path("root"), [&](const std::string& place) {
       Beeper().checkpoint.save({place, "other"});
       return Beeper{pitch}.checkpoint.save({place, "board.beeper"}) + errors;
     });
@@ -102,7 +102,7 @@ TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   EXPECT_EQ(save(3, ""), "");
   EXPECT_EQ(savedPitch(), 3u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "no other files are left";
-  EXPECT_NE(saveWhole(folder / "missing/x-root", [](auto&) { return ""; }), "");
+  EXPECT_NE(saveAllOrNothing(folder / "missing/x-root", [](auto&) { return ""; }), "");
 
   // As if the process were killed while the files are being moved.
   fs::remove(folder / "other-root");

@@ -301,7 +301,7 @@ uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepte
   return opened;
 }
 
-bool SocketLoop::hasCaller() const {
+bool SocketLoop::hasWaitingClient() const {
   pollfd listeners[] = {{listeners_[0], POLLIN, 0}, {listeners_[1], POLLIN, 0}};
   return poll(listeners, std::size(listeners), 0) > 0;
 }

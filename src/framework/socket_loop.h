@@ -111,7 +111,7 @@ class SocketLoop {
   /// `accepted` decides what to do with a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
   /// Whether a client waits to be accepted on the port that was opened last. Any thread may call this.
-  bool hasCaller() const;
+  bool hasWaitingClient() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
   /// Waits until the loop has served everything that its sockets have received so far, and has then run the
@@ -141,7 +141,7 @@ class SocketLoop {
   /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
-  std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasCaller()
+  std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasWaitingClient()
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

@@ -21,7 +21,7 @@ inline bool sleepUnlessStopped(std::chrono::duration<double> time, std::stop_tok
 
 /// Starts a thread that only matters if something hangs. Does nothing if the host has no thread left.
 template <class Work>
-std::jthread startWatching(Work work) {
+std::jthread startOptionalThread(Work work) {
   try {
     return std::jthread(std::move(work));
   } catch (const std::system_error&) {

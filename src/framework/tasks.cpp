@@ -85,7 +85,7 @@ bool TaskQueue::serveOne(std::unique_lock<std::mutex>& lock) {
   lock.unlock();
   std::exception_ptr error;
   try {
-    task.waiter || !fence_ ? task.work() : fence_(task.work);
+    task.waiter || !postedWorkRunner_ ? task.work() : postedWorkRunner_(task.work);
   } catch (...) {
     error = std::current_exception();
   }

@@ -87,7 +87,7 @@ class TaskQueue {
 
   /// Sets a function that runs posted work and catches its exceptions: nobody waits for them, and they must
   /// not reach whoever is serving the queue. Null for none.
-  void setFence(void (*fence)(const Work& work)) { fence_ = fence; }
+  void setPostedWorkRunner(void (*runner)(const Work& work)) { postedWorkRunner_ = runner; }
 
   // The end of a run, in three steps. open() undoes all of them.
 
@@ -116,7 +116,7 @@ class TaskQueue {
   std::atomic<std::thread::id> simulationThread_ = std::this_thread::get_id();
   std::atomic<bool> runsEverywhere_ = false;
   std::function<bool()> isAnswerObsolete_;
-  void (*fence_)(const Work&) = nullptr;
+  void (*postedWorkRunner_)(const Work&) = nullptr;
   mutable std::mutex mutex_;  // guards the members below
   std::vector<std::thread::id> synchronousThreads_;
   std::condition_variable changed_;

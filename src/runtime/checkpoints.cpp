@@ -66,7 +66,7 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
     return "An earlier checkpoint there is unchanged.";
   };
   const std::string root = cp::Files(directory, kEngineName).path("root");
-  if (const std::string error = cp::saveWhole(root, save); !error.empty())
+  if (const std::string error = cp::saveAllOrNothing(root, save); !error.empty())
     report.error(kFailure, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
                  error.c_str());
 }

@@ -157,7 +157,7 @@ void ConsoleControl::watch() {
   const char* const limit = limitOf(signal);
   const std::string reason = limit ? limit + std::string(" ") : "";
   const auto outputWatcher =
-      kt::startWatching([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
+      kt::startOptionalThread([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
   if (!limit) {
     isEndedByUser = true;
     exitCode_ = exitCodeOf(signal);

@@ -44,7 +44,7 @@ RunLimits::~RunLimits() { disarm(); }
 void RunLimits::endRun() {
   const double left = disarm();
   if (left == 0) return;
-  outputWatcher_ = kt::startWatching([left](std::stop_token stop) {
+  outputWatcher_ = kt::startOptionalThread([left](std::stop_token stop) {
     if (kt::sleepUnlessStopped(std::chrono::duration<double>(left), stop)) releaseStuckWriters(stop, "");
   });
 }

@@ -342,7 +342,7 @@ void SimulationEngine::announceEnd() {
   auto& tasks = kt::TaskQueue::instance();
   tasks.open();
   tasks.endCalls();
-  const auto timeout = kt::startWatching([&tasks](std::stop_token stop) {
+  const auto timeout = kt::startOptionalThread([&tasks](std::stop_token stop) {
     kt::sleepUnlessStopped(std::chrono::seconds(1), stop);
     tasks.endWaits();
   });

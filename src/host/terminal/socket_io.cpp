@@ -69,7 +69,7 @@ void SocketIO::enableFlowControl() {
 }
 
 void SocketIO::fetchInput() {
-  if (!connected_ && !loop_.hasCaller()) return;
+  if (!connected_ && !loop_.hasWaitingClient()) return;
   loop_.catchUp([this] {
     if (client_) client_->receiveAll();
   });

@@ -322,7 +322,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
       "SystemC implementation has sc_core::sc_time::from_value(sc_dt::uint64)");
   kt::TaskQueue& tasks = kt::TaskQueue::instance();
   tasks.adoptCurrentThread();
-  tasks.setFence([](const auto& work) { guarded("scx::async_thread", "task", work); });
+  tasks.setPostedWorkRunner([](const auto& work) { guarded("scx::async_thread", "task", work); });
   tasks.setWaker([this] {
     if (traces_(Traces::Callbacks)) trace("addCallback()");
     const bool isNews = wakeUp_->raise();
@@ -346,7 +346,7 @@ scheduler_mapping::scheduler_mapping(scx_simcontrol_if& controller)
 
 scheduler_mapping::~scheduler_mapping() {
   kt::TaskQueue::instance().setWaker({});
-  kt::TaskQueue::instance().setFence(nullptr);
+  kt::TaskQueue::instance().setPostedWorkRunner(nullptr);
 }
 
 std::unique_ptr<kt::v1_scheduler::Timer> scheduler_mapping::createTimer(

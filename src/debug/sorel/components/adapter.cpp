@@ -85,7 +85,7 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
   auto& service = instance.get<SorelInstanceCheckpoint>();
   service.save = [=](const std::string& directory) {
     const auto save = [&](const std::string& folder) { return checkpoint->save({folder, name}); };
-    return check(true, cp::saveWhole(cp::Files(directory, name).path("root"), save));
+    return check(true, cp::saveAllOrNothing(cp::Files(directory, name).path("root"), save));
   };
   service.restore = [=](const std::string& directory) {
     return check(false, checkpoint->restore({directory, name}));
