@@ -42,7 +42,7 @@ struct Core::Op {
   uint8_t rd, rs1, rs2;
   uint8_t length;
   Operation operation;
-  mutable uint8_t runs;    // of the block that starts here, until it is translated
+  mutable uint8_t runs;         // of the block that starts here, until it is translated
   mutable bool accessesDevice;  // its last access went to a device
 };
 

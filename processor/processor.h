@@ -169,7 +169,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
-  std::unique_ptr<kt::v1_scheduler::Timer> alarm_;     // the end of a sleep
+  std::unique_ptr<kt::v1_scheduler::Timer> alarm_;        // the end of a sleep
   std::unique_ptr<kt::v1_scheduler::Timer> lockupTimer_;  // the end of the wait for a reset after a lockup
   kt::v1_scheduler::FrequencySource* clock_ = nullptr;
   double frequency_ = 0;

@@ -80,13 +80,13 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool endForwarded_ = false;
   bool hostBlocks_ = false;  // the socket has refused data
 
-  std::string toTarget_;       // what the target hasn't confirmed
-  size_t urgentToTarget_ = 0;  // how many bytes at its start are urgent
-  uint32_t sequence_;          // of its first byte
-  size_t sent_ = 0;            // how much of it; the end of the stream counts as one more byte
-  size_t mostSent_ = 0;        // the same, but a retransmission doesn't reset it
-  uint32_t window_ = 0;        // how much the target accepts
-  uint8_t windowShift_ = 0;    // of the target's windows
+  std::string toTarget_;           // what the target hasn't confirmed
+  size_t urgentToTarget_ = 0;      // how many bytes at its start are urgent
+  uint32_t sequence_;              // of its first byte
+  size_t sent_ = 0;                // how much of it; the end of the stream counts as one more byte
+  size_t mostSent_ = 0;            // the same, but a retransmission doesn't reset it
+  uint32_t window_ = 0;            // how much the target accepts
+  uint8_t windowShift_ = 0;        // of the target's windows
   uint16_t maxSegmentSize_ = 536;  // the most data in a segment to the target
   bool hostEnded_ = false;
   bool endAcknowledged_ = false;

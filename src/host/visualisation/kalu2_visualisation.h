@@ -56,8 +56,8 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   PanelState state_;
   std::optional<FrontPanel> panel_;  // only if there can be a window
   std::optional<BoardWindow> window_;
-  bool drawsInside_ = true;                     // whether the last pixel was on the display
-  Clock::time_point lastCall_;                  // of the rate limiter
+  bool drawsInside_ = true;                         // whether the last pixel was on the display
+  Clock::time_point lastCall_;                      // of the rate limiter
   std::chrono::milliseconds lastSimulatedTime_{0};  // the simulated time of that call
   std::chrono::nanoseconds ahead_{0};  // of real time at that call; negative if the host was too slow
   const std::unique_ptr<kt::v1_scheduler::Timer> pace_ =

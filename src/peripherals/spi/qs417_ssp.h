@@ -31,10 +31,9 @@ class QS417_SSP_KALU2 final : public kt::WroughtComponent {
   void requestReceiveDma();
   void updateInterrupts();
 
-  tq::RegisterBank registers_{*this,
-                              {.reads = {.place = tq::Place::Anywhere},
-                               .writes = tq::kAnyAtWords,
-                               .reportsUnknownAddresses = true}};
+  tq::RegisterBank registers_{
+      *this,
+      {.reads = {.place = tq::Place::Anywhere}, .writes = tq::kAnyAtWords, .reportsUnknownAddresses = true}};
   kt::Signal rorintr, rtintr, rxintr, txintr, intr;
   kt::Value txd;
   QD903_DMAC_DmaPortProtocol rx_dma_port, tx_dma_port;
