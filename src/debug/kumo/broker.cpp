@@ -25,12 +25,14 @@ uint64_t Broker::select(Channel& channel, const Wishes& wishes) {
 }
 
 void Broker::listen(Channel& channel, const Wishes& wishes) {
-  listeners_.push_back({channel.shared_from_this(), wishes});
+  listeners_.add(std::make_shared<Listener>(Listener{channel.shared(), wishes}));
   updateRegistration();
 }
 
 void Broker::silence(const Channel& channel) {
-  std::erase_if(listeners_, [&](const Listener& listener) { return listener.channel.get() == &channel; });
+  listeners_.each([&](const auto& listener) {
+    if (listener->channel.get() == &channel) listeners_.remove(listener);
+  });
   updateRegistration();
 }
 
@@ -65,36 +67,37 @@ void Broker::tell(const Listener& listener, uint32_t callback, uint64_t handle, 
 }
 
 void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* message) {
-  for (const Listener& listener : listeners_) {
-    tell(listener, 166, listener.wishes.errorHandle, [&](PacketWriter& packet) {
+  listeners_.each([&](const auto& listener) {
+    tell(*listener, 166, listener->wishes.errorHandle, [&](PacketWriter& packet) {
       if (packet.version() >= kVersion6) packet.put(first).put(second);
       packet.put(third).countedText(message);
     });
-  }
+  });
 }
 
 void Broker::simMessage(const char* text) {
-  for (const Listener& listener : listeners_) {
-    if (listener.wishes.events[0])
-      tell(listener, 167, listener.wishes.simulationHandle, [&](auto& packet) { packet.countedText(text); });
-  }
+  listeners_.each([&](const auto& listener) {
+    if (listener->wishes.events[0])
+      tell(*listener, 167, listener->wishes.simulationHandle,
+           [&](auto& packet) { packet.countedText(text); });
+  });
 }
 
 /// Called when the target's program has ended, and again when the run ends. The run only waits for debuggers
 /// that have selected the simulation.
 void Broker::simShutdown() {
-  for (Listener& listener : listeners_) {
-    const bool isNews = !std::exchange(listener.knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();
-    if (isNews && listener.wishes.events[1])
-      tell(listener, 168, listener.wishes.simulationHandle, [](auto&) {});
-  }
+  listeners_.each([&](const auto& listener) {
+    const bool isNews = !std::exchange(listener->knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();
+    if (isNews && listener->wishes.events[1])
+      tell(*listener, 168, listener->wishes.simulationHandle, [](auto&) {});
+  });
   if (selections_.empty()) simulation_.Release(false);
 }
 
 void Broker::simKilled() {
-  for (const Listener& listener : listeners_) {
-    if (listener.wishes.events[2]) tell(listener, 169, listener.wishes.simulationHandle, [](auto&) {});
-  }
+  listeners_.each([&](const auto& listener) {
+    if (listener->wishes.events[2]) tell(*listener, 169, listener->wishes.simulationHandle, [](auto&) {});
+  });
 }
 
 }  // namespace kumo

@@ -9,6 +9,7 @@
 
 #include "components/view/simulation.h"
 #include "debug/kumo/channel.h"
+#include "framework/listeners.h"
 
 namespace kumo {
 
@@ -64,7 +65,7 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
   eslapi::KUMOSimulation& simulation_;
   eslapi::KUMOBroker& broker_;
   uint64_t handle_ = 0;
-  std::vector<Listener> listeners_;
+  kt::Listeners<std::shared_ptr<Listener>> listeners_;
   std::vector<const Channel*> selections_;  // the debugger of each one that isn't released yet
   bool isRegistered_ = false;
 };

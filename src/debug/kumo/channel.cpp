@@ -12,12 +12,9 @@ namespace kumo {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
+constexpr size_t kHead = sizeof(uint32_t);  // the length in front of each packet
 constexpr size_t kLongestFrame = 64 << 20;
-constexpr size_t kUsualInput = 64 << 10;
-constexpr std::chrono::seconds kPatience{30};  // until a frame must be complete
-constexpr int kMaxComplaints = 20;             // or a hostile debugger could fill the disk with our log
+constexpr std::chrono::seconds kPatience{30};  // with a debugger that has sent only a part of a frame
 
 std::chrono::milliseconds answerTime() {
   static const uint64_t time = kt::environmentNumber("SERVER_KUMO_TIMEOUT", 5000);
@@ -37,86 +34,53 @@ std::array<uint32_t, 4> firstWords(std::string_view packet) {
 
 // ---- On the loop's thread
 
-void Channel::start() {
-  connection_->onData = [self = shared_from_this()] { self->receive(); };
-  connection_->onEnd = [self = shared_from_this()] {  // the debugger may still read answers
-    kt::TaskQueue::instance().post([self] { self->disconnect(); }, &self->owner_);
+size_t Channel::takeMessages(std::string& input) {
+  ++arrivals_;
+  std::string_view rest = input;
+  const auto frameSize = [&rest] {
+    return rest.size() < kHead ? kHead : kHead + PacketReader(rest, kFirstVersion).get();
   };
-  connection_->onClosed = [self = shared_from_this()] {
-    self->takeFrames();  // the last packets of a debugger that had to wait
-    trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", self->id);
-    kt::TaskQueue::instance().post(
-        [self] {
-          self->isOpen_ = false;
-          self->owner_.closed(*self);
-        },
-        &self->owner_);
-  };
-}
-
-void Channel::receive() {
-  const size_t received = connection_->input.size();
-  const auto wanted = takeFrames();
-  const size_t left = connection_->input.size();
-  connection_->inputLimit = wanted ? std::max(*wanted, kUsualInput) : 0;
-  if (!wanted || left < received) frameStart_.reset();
-  if (!wanted || left == 0 || frameStart_) return;
-  frameStart_ = Clock::now();
-  watchFrame();
-}
-
-/// Posts all complete packets. Returns the size that the next frame needs, or nothing if it has to wait.
-std::optional<size_t> Channel::takeFrames() {
-  constexpr size_t kHead = sizeof(uint32_t);
-  std::string& input = connection_->input;
-  std::optional<size_t> size;
-  size_t start = 0;
-  while (true) {
-    const std::string_view rest = std::string_view(input).substr(start);
-    size = rest.size() < kHead ? kHead : kHead + PacketReader(rest, kFirstVersion).get();
-    if (*size > kLongestFrame) {
-      complain(1, "error during receive, channel id %u announces %zu bytes", id, *size);
-      connection_->close();
-      size.reset();
-    }
-    if (!size || rest.size() < *size) break;
-    if (connection_->descriptor() >= 0 && backlog_.isFull()) {
-      size.reset();
-      break;
-    }
-    backlog_.add(*size);
-    kt::TaskQueue::instance().post(
-        [self = shared_from_this(), packet = std::string(rest.substr(kHead, *size - kHead))] {
-          self->handle(packet);
-        },
-        &owner_);
-    start += *size;
+  size_t size = frameSize();
+  for (; size <= rest.size(); size = frameSize()) {
+    std::string packet(rest.substr(kHead, size - kHead));
+    const auto words = firstWords(packet);
+    const bool isAnswer = words[words[0] == TaggedPacket ? 2 : 0] == AnswerPacket;
+    receive(isAnswer ? Kind::Answer : Kind::Call, size,
+            [this, packet = std::move(packet)] { handle(packet); });
+    rest.remove_prefix(size);
   }
-  input.erase(0, start);
+  if (size > kLongestFrame) {
+    complain(1, "error during receive, channel id %u announces %zu bytes", id, size);
+    disconnect();
+    rest = {};
+  }
+  input.erase(0, input.size() - rest.size());
+  if (!input.empty()) watchFrame();
   return size;
 }
 
 void Channel::watchFrame() {
-  if (isWatched_) return;
-  isWatched_ = true;
-  const auto left = *frameStart_ + kPatience - Clock::now();
-  loop_.after(std::chrono::ceil<std::chrono::milliseconds>(left), [weak = weak_from_this()] {
+  if (std::exchange(isWatched_, true)) return;
+  loop_.after(kPatience, [this, weak = weak_from_this(), arrivals = arrivals_] {
     const auto self = weak.lock();
     if (!self) return;
-    self->isWatched_ = false;
-    if (!self->frameStart_) return;
-    if (Clock::now() - *self->frameStart_ < kPatience) return self->watchFrame();
-    complain(1, "recv on connection failed, channel id %u hasn't completed its frame", self->id);
-    self->connection_->close();
+    isWatched_ = false;
+    if (connection_->input.empty()) return;
+    const bool isHeldBack = connection_->inputLimit == 0;
+    if (arrivals_ != arrivals || isHeldBack) return watchFrame();
+    complain(1, "recv on connection failed, channel id %u hasn't completed its frame", id);
+    disconnect();
   });
 }
 
 // ---- On the simulation thread
 
+void Channel::left() {
+  trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", id);
+  owner_.closed(*this);
+}
+
 void Channel::handle(std::string_view packet) {
-  if (backlog_.remove(sizeof(uint32_t) + packet.size()))
-    loop_.post([self = shared_from_this()] { self->receive(); });
-  if (!isOpen_) return;
   isSilent_ = false;
   trace(Topic::Connections, 2, "Received data on Channel ID = %u", id);
   owner_.received(*this, packet);
@@ -127,15 +91,8 @@ uint32_t Channel::version() const {
 }
 
 void Channel::send(const std::string& packet) {
-  if (!isOpen_) return;
   trace(Topic::Connections, 2, "Sending data size %zu on channel %u", packet.size(), id);
-  connection_->send(frame(packet));
-}
-
-void Channel::disconnect() {
-  if (!std::exchange(isOpen_, false)) return;
-  trace(Topic::Connections, 2, "Disconnecting channel id = %u", id);
-  connection_->close();
+  Peer::send(frame(packet));
 }
 
 void Channel::sendCallback(uint32_t callback, const std::string& arguments) {
@@ -152,8 +109,8 @@ std::optional<std::string> Channel::ask(uint32_t callback, const std::string& ar
   sendCallback(callback, arguments);
   const auto question = questions_.insert(questions_.end(), {callback, sequence_++});
   if (!isSilent_) {
-    const bool isOver = kt::TaskQueue::instance().serveUntil([&] { return question->answer || !isOpen_; },
-                                                             Clock::now() + answerTime());
+    const bool isOver = kt::TaskQueue::instance().serveUntil([&] { return question->answer || !canAnswer(); },
+                                                             std::chrono::steady_clock::now() + answerTime());
     isSilent_ = !isOver && !kt::TaskQueue::instance().isEnding();
     if (isSilent_)
       complain(0, "cond timeout: channel id %u hasn't answered %s", id, packetName(CallbackPacket, callback));

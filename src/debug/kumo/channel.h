@@ -1,7 +1,6 @@
 // One debugger's connection: its frames, its protocol version, and the callbacks that wait for its answer.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <list>
@@ -11,8 +10,7 @@
 #include <string_view>
 
 #include "debug/kumo/packet.h"
-#include "framework/backlog.h"
-#include "framework/socket_loop.h"
+#include "debug/peer.h"
 
 namespace kumo {
 
@@ -29,20 +27,15 @@ class ChannelOwner {
   ~ChannelOwner() = default;
 };
 
-/// The socket loop's thread only splits the input into frames: packets with their length in front. Every
-/// packet becomes a task of the simulation thread.
-class Channel final : public std::enable_shared_from_this<Channel> {
+/// On the wire, each packet has its length in front. All functions are for the simulation thread.
+class Channel final : public kt::Peer {
  public:
   Channel(ChannelOwner& owner, kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection,
           uint32_t id)
-      : id(id), owner_(owner), loop_(loop), connection_(std::move(connection)) {}
+      : Peer(loop, std::move(connection), &owner), id(id), owner_(owner), loop_(loop) {}
 
   const uint32_t id;
-
-  /// Call this once, on the loop's thread. The connection then keeps the channel alive.
-  void start();
-
-  // Everything below is only for the simulation thread.
+  std::shared_ptr<Channel> shared() { return {shared_from_this(), this}; }
 
   TargetServer* server = nullptr;  // the one that the debugger is attached to
   uint32_t announcedVersion = 0;
@@ -51,12 +44,14 @@ class Channel final : public std::enable_shared_from_this<Channel> {
 
   /// The protocol version that this debugger has announced, or else the last one announced for its target.
   uint32_t version() const;
-  bool isOpen() const { return isOpen_; }
   void send(const std::string& packet);
-  void disconnect();
 
-  /// Sends a callback that needs no answer.
-  void tell(uint32_t callback, const std::string& arguments) { sendCallback(callback, arguments); }
+  /// Sends a callback that needs no answer. If the debugger reads too slowly, this waits, and serves others
+  /// meanwhile.
+  void tell(uint32_t callback, const std::string& arguments) {
+    sendCallback(callback, arguments);
+    waitUntilRead();
+  }
   /// Sends a callback and waits for its results, while the requests of all debuggers are served. There are
   /// none if the debugger disconnects or doesn't answer in time, or if the run ends.
   std::optional<std::string> ask(uint32_t callback, const std::string& arguments);
@@ -73,26 +68,22 @@ class Channel final : public std::enable_shared_from_this<Channel> {
     std::optional<std::string> answer = {};
   };
 
-  void receive();
-  std::optional<size_t> takeFrames();
+  size_t takeMessages(std::string& input) override;
   void watchFrame();
+  void left() override;
   void handle(std::string_view packet);
   void sendCallback(uint32_t callback, const std::string& arguments);
 
   ChannelOwner& owner_;
-  kt::SocketLoop& loop_;
-  const std::shared_ptr<kt::SocketConnection> connection_;
-  kt::Backlog backlog_{256 << 10};
 
-  // Used by the loop's thread: when the last, incomplete frame began, and whether a timer watches it.
-  std::optional<std::chrono::steady_clock::time_point> frameStart_;
+  // Used by the loop's thread, to notice debuggers that don't complete a frame:
+  kt::SocketLoop& loop_;
+  uint32_t arrivals_ = 0;
   bool isWatched_ = false;
 
   // Used by the simulation thread:
-  bool isOpen_ = true;
   bool isSilent_ = false;  // it hasn't answered a callback, and has sent nothing since
   uint32_t sequence_ = 0;
-  int complaints_ = 0;
   std::list<Question> questions_;
 };
 

@@ -156,6 +156,18 @@ TEST_F(KUMOServer, ServesADebuggerThatItWaitsFor) {
   EXPECT_EQ(taken, 2u);
 }
 
+TEST_F(KUMOServer, WaitsForADebuggerThatReadsSlowly) {
+  constexpr int kCount = 80;
+  const std::string text((1 << 20) - 1, '.');
+  Debugger debugger(port, "cpu0");
+  debugger.ask(packet({0, 4}).bytes(std::string(14, '\1')));
+  std::jthread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    for (int i = 0; i < kCount; ++i) EXPECT_EQ(debugger.receive().size(), text.size() + 9);
+  });
+  for (int i = 0; i < kCount; ++i) board.cpu.callbacks.doString(text.c_str());
+}
+
 TEST_F(KUMOServer, AsksForInputAsTheProgramNeedsIt) {
   std::optional<Debugger> debugger(std::in_place, port, "cpu0");
   debugger->ask(packet({0, 6, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));

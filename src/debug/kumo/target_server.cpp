@@ -42,7 +42,7 @@ KUInterface* TargetServer::ObtainInterface(const char* name, uint32_t minRevisio
 void TargetServer::subscribe(Channel& channel, Events events) {
   if (channel.announcedVersion < kTaggedVersion) events[KUMO_CB_AppliInput] = false;
   const auto subscriber =
-      std::make_shared<Subscriber>(Subscriber{channel.shared_from_this(), events, channel.announcedVersion});
+      std::make_shared<Subscriber>(Subscriber{channel.shared(), events, channel.announcedVersion});
   subscribers_.add(subscriber);
   if (channel.inputName) {
     acceptInput(channel, *channel.inputName);

@@ -540,6 +540,13 @@ Words retargetRequest(WordSpan request, uint64_t instId) {
   return copy;
 }
 
+Words toNotification(WordSpan request) {
+  Words copy(request.begin(), request.end());
+  copy[0] = copy[0] << 8 >> 8 | uint64_t{static_cast<uint8_t>(MessageKind::Notification)} << 56;
+  copy[1] = 0;
+  return copy;
+}
+
 Words withRequestId(WordSpan message, uint64_t requestId) {
   Words copy(message.begin(), message.end());
   copy[1] = requestId;

@@ -291,6 +291,8 @@ Words makeErrorResponse(uint64_t requestId, int32_t code, std::string_view messa
                         const SorelValue& data = {});
 /// The same request, addressed to another instance.
 Words retargetRequest(WordSpan request, uint64_t instId);
+/// The same request as a notification, which isn't answered.
+Words toNotification(WordSpan request);
 /// The same request or response with another id.
 Words withRequestId(WordSpan message, uint64_t requestId);
 

@@ -95,7 +95,7 @@ void SorelServiceClient::connectService(const std::string& hostname, uint16_t po
 
 void SorelServiceClient::connect(const std::string& hostname, uint16_t port, unsigned verbosity) {
   auto& known = connections_[keyOf(hostname, port)];
-  if (const auto adapter = known.lock(); adapter && !adapter->isClosed()) fail(E_already_connected);
+  if (const auto adapter = known.lock(); adapter && adapter->isConnected()) fail(E_already_connected);
   kt::FileDescriptor socket = connectTo(hostname, port);
   MessageStream stream;
   stream.verbosity = verbosity;
@@ -103,8 +103,8 @@ void SorelServiceClient::connect(const std::string& hostname, uint16_t port, uns
   std::string input;
   shakeHands(socket.get(), stream, input);
   const auto connection = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
-  const auto adapter = std::make_shared<SorelRpcAdapterTcp>(router_, loop_, connection, kLogName);
-  adapter->stream = std::move(stream);
+  const auto adapter =
+      std::make_shared<SorelRpcAdapterTcp>(router_, loop_, connection, std::move(stream), kLogName);
   known = adapter;
   loop_.post([this, connection, adapter] {
     loop_.add(connection);
@@ -115,10 +115,10 @@ void SorelServiceClient::connect(const std::string& hostname, uint16_t port, uns
 void SorelServiceClient::disconnectService(const std::string& hostname, uint16_t port) {
   const auto connection = connections_.extract(keyOf(hostname, port));
   const auto adapter = connection ? connection.mapped().lock() : nullptr;
-  if (!adapter || adapter->isClosed()) {
+  if (!adapter || !adapter->isConnected()) {
     throw SorelErrorException(E_not_connected, "Failed to disconnect from SorelService.");
   }
-  adapter->close();
+  adapter->disconnect();
 }
 
 }  // namespace sorel

@@ -14,111 +14,62 @@ namespace sorel {
 
 namespace {
 
-constexpr size_t kUsualInput = 1 << 16;
-constexpr int kMostAtATime = 8;     // of a client's messages, each handled while the previous one waits
-constexpr int kMaxComplaints = 20;  // for each connection, or a hostile one could fill the disk with our log
 constexpr const char* kLogName = "framework.TcpServer";
-
-/// If a client leaves more bytes than this unread, its requests have to wait, and the simulation waits before
-/// it sends further events.
-size_t sendBufferLimit() {
-  static const uint64_t limit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 0xA00000);
-  return limit;
-}
 
 }  // namespace
 
 SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
-                                       std::shared_ptr<kt::SocketConnection> connection, std::string logName)
-    : router_(router), loop_(loop), connection_(std::move(connection)), logName_(std::move(logName)) {}
-
-/// Prints what the transport does, if users want to know.
-void SorelRpcAdapterTcp::tell(const std::string& text) const {
-  if (stream.verbosity > 0) sorelLogInfo(logName_, text + "\n");
-}
-
-// --- On the loop's thread ---
-
-void SorelRpcAdapterTcp::start() {
-  const auto self = shared_from_this();
-  stream.onInfo = [this](const std::string& text) { tell(text); };
-  post([self] { self->channelId_ = self->router_.registerChannel(self); });
-  stream.onMessage = [this](Words words) {
-    backlog_.add(std::span(words).size_bytes());
-    post([self = shared_from_this(), words = std::move(words)]() mutable {
-      self->inbox_.push_back(std::move(words));
-      self->serveInbox();
-    });
+                                       std::shared_ptr<kt::SocketConnection> connection, MessageStream stream,
+                                       std::string logName)
+    : Peer(loop, std::move(connection), &router),
+      router_(router),
+      stream_(std::move(stream)),
+      logName_(std::move(logName)),
+      address_(connection_->peerAddress()) {
+  static const uint64_t unreadLimit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 10 << 20);
+  unreadLimit_ = unreadLimit;
+  stream_.onInfo = [this](const std::string& text) { tell(text); };
+  stream_.onMessage = [this](Words words) {
+    const Kind kind = kindOf(words) == MessageKind::Response ? Kind::Answer : Kind::Call;
+    const size_t size = std::span(words).size_bytes();
+    receive(kind, size, [this, words = std::move(words)] { handleMessage(words); });
   };
-  stream.onReply = [this](std::string bytes) { connection_->send(std::move(bytes)); };
-  stream.onClose = [this] { connection_->close(); };
-  stream.onComplaint = [this](const std::string& text) {
+  stream_.onReply = [this](std::string bytes) { connection_->send(std::move(bytes)); };
+  stream_.onClose = [this] { disconnect(); };
+  stream_.onComplaint = [this](const std::string& text) {
     if (++complaints_ > kMaxComplaints) return;
     sorelLogError(logName_,
                   "SorelTcpServer::handleIncomingMessagesFromClient(): " + text +
                       (complaints_ == kMaxComplaints ? "\nThis client's next errors aren't shown.\n" : "\n"));
   };
-  connection_->onData = [self] { self->receive(); };
-  connection_->onDrained = [self] { self->post([self] { self->serveInbox(); }); };
-  connection_->onEnd = [self] {
-    self->post([self] {
-      self->hasEnded_ = true;
-      self->serveInbox();
-    });
-  };
-  connection_->onClosed = [self, peer = connection_->peerAddress()] {
-    self->stream.take(self->connection_->input);  // the last messages of a client that had to wait
-    self->closed_ = true;
-    const std::string owner = self->logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient";
-    self->tell(owner + ": removing closed connection (" + peer + ")");
-    self->post([self] { self->connectionLost(); });
-  };
 }
 
-void SorelRpcAdapterTcp::receive() {
-  if (closed_) return;
-  connection_->inputLimit = backlog_.isFull() ? 0 : std::max(stream.take(connection_->input), kUsualInput);
+/// Prints what the transport does, if users want to know.
+void SorelRpcAdapterTcp::tell(const std::string& text) const {
+  if (stream_.verbosity > 0) sorelLogInfo(logName_, text + "\n");
 }
 
-void SorelRpcAdapterTcp::post(std::function<void()> task) {
-  kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  if (tasks.runsAtOnce()) {
-    task();
-  } else {
-    tasks.post(std::move(task), &router_);
+void SorelRpcAdapterTcp::joined() { channelId_ = router_.registerChannel({shared_from_this(), this}); }
+
+void SorelRpcAdapterTcp::left() {
+  tell((logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient") +
+       (": removing closed connection (" + address_ + ")"));
+  router_.unregisterChannel(channelId_);
+}
+
+void SorelRpcAdapterTcp::endQuestions() {
+  for (const uint64_t id : std::exchange(pendingRequestIds_, {})) {
+    router_.sorelHandleMessage(
+        makeErrorResponse(id, E_not_connected, "Connection lost while waiting for a response"));
   }
 }
 
-// --- On the simulation thread ---
+// --- Messages from the peer ---
 
-void SorelRpcAdapterTcp::serveInbox() {
-  while (!inbox_.empty()) {
-    if (!closed_ && connection_->unsentBytes() > sendBufferLimit()) return;  // until it has read more
-    // The loop that handles the earlier messages will continue with this one. But a client that has to answer
-    // a request may need to make calls for that, so there is no limit then.
-    if (!closed_ && served_ >= kMostAtATime && pendingRequestIds_.empty()) return;
-    const Words words = std::move(inbox_.front());
-    inbox_.pop_front();
-    if (backlog_.remove(std::span(words).size_bytes()) && !closed_)
-      loop_.post([self = shared_from_this()] { self->receive(); });
-    ++served_;
-    handleIncomingMessage(words);
-    --served_;
-  }
-  closeWhenAnswered();
-}
-
-void SorelRpcAdapterTcp::closeWhenAnswered() {
-  if (!hasEnded_ || closed_ || !inbox_.empty()) return;
-  // The peer can't answer any more. Its own requests may be waiting for that, and so may the simulation.
-  const bool isOwing = !pendingRequestIds_.empty();
-  if (isOwing || (peersIds_.empty() && connection_->unsentBytes() == 0)) connection_->close();
-}
-
-void SorelRpcAdapterTcp::handleIncomingMessage(const Words& words) {
+void SorelRpcAdapterTcp::handleMessage(const Words& words) {
   try {
     const Message message(words);
-    if (stream.verbosity >= 3)
+    if (stream_.verbosity >= 3)
       tell("SorelRpcAdapterTcp::handleIncomingMessage(message=" + printJson(words, JsonFormat::Log) + ")");
     if (message.kind == MessageKind::Response) {
       const auto id = std::ranges::find(pendingRequestIds_, message.requestId);
@@ -168,49 +119,39 @@ void SorelRpcAdapterTcp::forward(const Words& words) {
   }
 }
 
+// --- Messages to the peer ---
+
 void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   const Message message(words);
+  if (message.kind == MessageKind::Response) {
+    const auto peersId = peersIds_.extract(message.requestId);
+    return sendFrame(peersId ? withRequestId(words, peersId.mapped()) : Words(words.begin(), words.end()));
+  }
   if (message.kind == MessageKind::Request) {
-    if (closed_) {
-      return router_.sorelHandleMessage(
-          makeErrorResponse(message.requestId, E_not_connected,
-                            "Sorel TCP client/server is not connected to a server/client."));
-    }
-    pendingRequestIds_.push_back(message.requestId);
+    sendRequest(message, words);
+  } else {
+    sendFrame(words);
   }
-  if (closed_) return;
-  const auto peersId = peersIds_.find(message.requestId);
-  if (message.kind != MessageKind::Response || peersId == peersIds_.end()) {
-    connection_->send(stream.frame(words, sendIntegersAsObjects_));
-    closeWhenAnswered();
-    return waitForPeer();
-  }
-  connection_->send(stream.frame(withRequestId(words, peersId->second), sendIntegersAsObjects_));
-  peersIds_.erase(peersId);
-  closeWhenAnswered();
-}
-
-void SorelRpcAdapterTcp::waitForPeer() {
-  const auto isRead = [this] { return closed_ || connection_->unsentBytes() <= sendBufferLimit(); };
-  if (isRead() || std::exchange(waitsForPeer_, true)) return;
+  if (!isReadingTooSlowly()) return;
   tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
-       ") exceeds limit " + std::to_string(sendBufferLimit()) + ", throttling");
-  kt::TaskQueue& tasks = kt::TaskQueue::instance();
-  // Nothing reports that a part was read. Waiting for everything would stop the simulation for seconds.
-  while (!isRead() && !tasks.isStopping())  // or the simulation couldn't stop
-    tasks.serveUntil(isRead, std::chrono::steady_clock::now() + std::chrono::milliseconds(1));
-  waitsForPeer_ = false;
-  serveInbox();  // before the next event, or a client that reads them too slowly would never be served
+       ") exceeds limit " + std::to_string(unreadLimit_) + ", throttling");
+  waitUntilRead();
 }
 
-void SorelRpcAdapterTcp::connectionLost() {
-  serveInbox();
-  const auto ids = std::exchange(pendingRequestIds_, {});
-  for (const uint64_t id : ids) {
-    router_.sorelHandleMessage(
-        makeErrorResponse(id, E_not_connected, "Connection lost while waiting for a response"));
+/// An event is only told to a peer that can't answer, or that may need calls for its answer while these have
+/// to wait. The calls that it has sent ahead would otherwise end in a deadlock, or be nested endlessly.
+void SorelRpcAdapterTcp::sendRequest(const Message& message, WordSpan words) {
+  const bool isEvent = message.method.starts_with("ec_");
+  if (canAnswer() && !(isEvent && isBusy())) {
+    pendingRequestIds_.push_back(message.requestId);
+    sendFrame(words);
+  } else if (isEvent && isConnected()) {
+    sendFrame(toNotification(words));
+    router_.sorelHandleMessage(makeResponse(message.requestId, {}));
+  } else {
+    router_.sorelHandleMessage(makeErrorResponse(
+        message.requestId, E_not_connected, "Sorel TCP client/server is not connected to a server/client."));
   }
-  router_.unregisterChannel(channelId_);
 }
 
 // --- Server ---
@@ -226,10 +167,11 @@ SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPor
   port_ = loop_.listen(
       minPort, maxPort, reach, [this, &router](std::shared_ptr<kt::SocketConnection> connection) {
         tell("::processEvents(): new incoming connection from " + connection->peerAddress());
-        const auto adapter =
-            std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), kLogName);
-        adapter->stream.verbosity = verbosity_;
-        adapter->start();
+        MessageStream stream;
+        stream.verbosity = verbosity_;
+        std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), std::move(stream),
+                                             kLogName)
+            ->start();
       });
   if (port_ == 0)
     throw SorelErrorException(E_socket_error, kt::formatText("No free port from %u to %u: %s", minPort,

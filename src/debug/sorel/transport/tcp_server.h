@@ -1,63 +1,48 @@
 // The TCP side of Sorel: clients that connect to this program, and services that it connects to.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
+#include "debug/peer.h"
 #include "debug/sorel/instance.h"
 #include "debug/sorel/transport/message_stream.h"
-#include "framework/backlog.h"
-#include "framework/socket_loop.h"
 
 namespace sorel {
 
-/// The connection to one peer. The socket loop's thread splits the bytes into messages. These become tasks of
-/// the simulation thread, because only that thread may use the instances.
-class SorelRpcAdapterTcp final : public SorelInterface,
-                                 public std::enable_shared_from_this<SorelRpcAdapterTcp> {
+/// The connection to one peer: a client, or a server that this program is a client of.
+class SorelRpcAdapterTcp final : public SorelInterface, public kt::Peer {
  public:
   SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::SocketLoop& loop,
-                     std::shared_ptr<kt::SocketConnection> connection, std::string logName);
+                     std::shared_ptr<kt::SocketConnection> connection, MessageStream stream,
+                     std::string logName);
 
-  /// Call this once, on the loop's thread. The connection's handlers then keep this adapter alive.
-  void start();
   /// Sends a message to the peer. If it reads its events too slowly, this waits, and serves others meanwhile.
   void sorelHandleMessage(WordSpan message) override;
-  void close() { connection_->close(); }
-  bool isClosed() const { return closed_; }
-
-  MessageStream stream;
 
  private:
-  void receive();
-  void post(std::function<void()> task);
-  void serveInbox();
-  void closeWhenAnswered();
-  void handleIncomingMessage(const Words& words);
+  size_t takeMessages(std::string& input) override { return stream_.take(input); }
+  void joined() override;
+  void left() override;
+  void endQuestions() override;
+  bool hasAllAnswers() const override { return peersIds_.empty(); }
+
+  void handleMessage(const Words& words);
   void forward(const Words& words);
   void registerInstance(const Message& message);
   void handleAnonymousRequest(const Words& words);
-  void connectionLost();
+  void sendRequest(const Message& message, WordSpan words);
+  void sendFrame(WordSpan words) { send(stream_.frame(words, sendIntegersAsObjects_)); }
   void tell(const std::string& text) const;
-  void waitForPeer();
 
   SorelConnectionInterface& router_;
-  kt::SocketLoop& loop_;
-  const std::shared_ptr<kt::SocketConnection> connection_;
-  const std::string logName_;
-  int complaints_ = 0;
-  kt::Backlog backlog_{64 << 10};
-  std::atomic<bool> closed_ = false;
+  MessageStream stream_;
+  const std::string logName_, address_;
 
   // Used by the simulation thread:
-  std::deque<Words> inbox_;
-  int served_ = 0;  // messages of the peer that are being handled
-  bool waitsForPeer_ = false;
-  bool hasEnded_ = false;  // the peer has stopped sending, but may still read answers
   uint64_t channelId_ = kNone;
   bool sendIntegersAsObjects_ = false;
   std::vector<uint64_t> pendingRequestIds_;  // requests that the peer hasn't answered

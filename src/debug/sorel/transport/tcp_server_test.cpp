@@ -1,6 +1,8 @@
 #include "debug/sorel/transport/tcp_server.h"
 
+#include <numeric>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "debug/sorel/sorel_fixture.h"
@@ -155,6 +157,17 @@ TEST_F(SorelServer, AnswersClientsThatHaveStoppedSending) {
   EXPECT_NE(answers.find("\"id\":7,\"result\":\"done\""), std::string::npos) << answers;
 }
 
+TEST_F(SorelServer, CanBeStoppedByAClientThatHasStoppedSending) {
+  kt::SocketTestClient raw(port);
+  raw.send(kConnect + frame(R"({"jsonrpc":"2.0","id":7,"method":"tcpServer_stop"})"));
+  shutdown(raw.descriptor(), SHUT_WR);
+  readHeader(raw);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // so that the server knows about the end
+  kt::TaskQueue::instance().serve();
+  EXPECT_EQ(readFrame(raw), "{\"jsonrpc\":\"2.0\",\"id\":7,\"result\":null}\n");
+  EXPECT_NE(errorOf([&] { client.call(0, "tcpServer_getPort"); }), "");
+}
+
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
   client.registerFunction("change", [&](auto&) { event.fire(0, kNone, {}); });
@@ -167,6 +180,64 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   kt::TaskQueue::instance().serveUntil([&] { return event.hasStreams(); });
   kt::TaskQueue::instance().serveUntil([&] { return !event.hasStreams(); });
   remote.join();
+}
+
+/// Each call needs an answer of the client, but that only reads when it has sent all its calls.
+TEST_F(SorelServer, ServesAllCallsThatAClientSendsAhead) {
+  SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  Words served;
+  client.registerFunction("tell", [&](auto& request) {
+    served.push_back(request.template getArg<uint64_t>("number"));
+    event.fire(0, kNone, {});
+  });
+  client.registerFunction("fetch", [&](auto& request) {
+    served.push_back(request.template getArg<uint64_t>("number"));
+    return client.call(3, "give");
+  });
+  uint64_t questions = 0;
+  serve([&] {
+    kt::SocketTestClient raw(port);
+    listen(raw, "true");
+    const auto call = [](uint64_t id, const std::string& function) {
+      const std::string number = std::to_string(id);
+      return frame(R"({"jsonrpc":"2.0","id":)" + number + R"(,"method":")" + function +
+                   R"(","params":{"instId":2,"number":)" + number + "}}");
+    };
+    bool needsCalls = false;  // to answer
+    std::set<uint64_t> answered;
+    const std::function<void(uint64_t)> waitFor = [&](uint64_t id) {
+      while (!answered.contains(id)) {
+        const std::string message = readFrame(raw);
+        ASSERT_NE(message, "");
+        EXPECT_EQ(message.find("\"error\""), message.npos) << message;
+        const size_t position = message.find("\"id\":");
+        const bool hasId = position != message.npos;
+        const uint64_t number = hasId ? std::stoull(message.substr(position + 5)) : 0;
+        if (message.find("\"method\"") == message.npos) {
+          answered.insert(number);
+          continue;
+        }
+        const uint64_t own = 1000 + ++questions;
+        if (hasId && needsCalls) {
+          raw.send(call(own, "instance_ping"));
+          waitFor(own);
+        }
+        if (hasId) raw.send(frame(R"({"jsonrpc":"2.0","id":)" + std::to_string(number) + R"(,"result":1})"));
+      }
+    };
+    uint64_t id = 0;
+    for (const char* function : {"tell", "fetch", "tell"}) {
+      std::string calls;
+      for (uint64_t i = id; i < id + 100; ++i) calls += call(i, function);
+      raw.send(calls);
+      for (const uint64_t end = id + 100; id < end; ++id) waitFor(id);
+      needsCalls = id == 200;
+    }
+  });
+  Words all(300);
+  std::iota(all.begin(), all.end(), 0);
+  EXPECT_EQ(served, all);
+  EXPECT_EQ(questions, 300u);
 }
 
 TEST_F(SorelServer, ServesAClientThatGetsMoreEventsThanItReads) {
