@@ -13,8 +13,8 @@ Broker::~Broker() {
   if (isRegistered_) simulation_.RemoveCallbackObject(this);
 }
 
-uint64_t Broker::select(Channel& channel, const Wishes& wishes) {
-  listen(channel, wishes);
+uint64_t Broker::select(Channel& channel, const Subscription& subscription) {
+  subscribe(channel, subscription);
   KUMOSimulationInfo_t info;
   uint32_t count = 0;
   broker_.GetSimulationInfos(0, 1, &info, &count);
@@ -24,12 +24,12 @@ uint64_t Broker::select(Channel& channel, const Wishes& wishes) {
   return ++handle_;
 }
 
-void Broker::listen(Channel& channel, const Wishes& wishes) {
-  listeners_.add(std::make_shared<Listener>(Listener{channel.shared(), wishes}));
+void Broker::subscribe(Channel& channel, const Subscription& subscription) {
+  listeners_.add(std::make_shared<Listener>(Listener{channel.shared(), subscription}));
   updateRegistration();
 }
 
-void Broker::silence(const Channel& channel) {
+void Broker::unsubscribe(const Channel& channel) {
   listeners_.each([&](const auto& listener) {
     if (listener->channel.get() == &channel) listeners_.remove(listener);
   });
@@ -48,7 +48,7 @@ void Broker::release(const Channel& channel, bool shutdown) {
 }
 
 void Broker::forget(const Channel& channel) {
-  silence(channel);
+  unsubscribe(channel);
   for (auto left = std::ranges::count(selections_, &channel); left > 0; --left) release(channel, false);
 }
 
@@ -59,16 +59,17 @@ void Broker::updateRegistration() {
   isWanted ? simulation_.AddCallbackObject(this) : simulation_.RemoveCallbackObject(this);
 }
 
-void Broker::tell(const Listener& listener, uint32_t callback, uint64_t handle, const Arguments& arguments) {
+void Broker::notify(const Listener& listener, uint32_t callback, uint64_t handle,
+                    const Arguments& arguments) {
   PacketWriter packet(listener.channel->version());
   packet.address(handle);
   arguments(packet);
-  listener.channel->tell(callback, packet.all());
+  listener.channel->notify(callback, packet.all());
 }
 
 void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* message) {
   listeners_.each([&](const auto& listener) {
-    tell(*listener, 166, listener->wishes.errorHandle, [&](PacketWriter& packet) {
+    notify(*listener, 166, listener->subscription.errorHandle, [&](PacketWriter& packet) {
       if (packet.version() >= kVersion6) packet.put(first).put(second);
       packet.put(third).countedText(message);
     });
@@ -77,9 +78,9 @@ void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* 
 
 void Broker::simMessage(const char* text) {
   listeners_.each([&](const auto& listener) {
-    if (listener->wishes.events[0])
-      tell(*listener, 167, listener->wishes.simulationHandle,
-           [&](auto& packet) { packet.countedText(text); });
+    if (listener->subscription.events[0])
+      notify(*listener, 167, listener->subscription.simulationHandle,
+             [&](auto& packet) { packet.countedText(text); });
   });
 }
 
@@ -87,16 +88,18 @@ void Broker::simMessage(const char* text) {
 /// that have selected the simulation.
 void Broker::simShutdown() {
   listeners_.each([&](const auto& listener) {
-    const bool isNews = !std::exchange(listener->knowsOfEnd, true) || !kt::TaskQueue::instance().isEnding();
-    if (isNews && listener->wishes.events[1])
-      tell(*listener, 168, listener->wishes.simulationHandle, [](auto&) {});
+    const bool isNews =
+        !std::exchange(listener->knowsOfShutdown, true) || !kt::TaskQueue::instance().isEnding();
+    if (isNews && listener->subscription.events[1])
+      notify(*listener, 168, listener->subscription.simulationHandle, [](auto&) {});
   });
   if (selections_.empty()) simulation_.Release(false);
 }
 
 void Broker::simKilled() {
   listeners_.each([&](const auto& listener) {
-    if (listener->wishes.events[2]) tell(*listener, 169, listener->wishes.simulationHandle, [](auto&) {});
+    if (listener->subscription.events[2])
+      notify(*listener, 169, listener->subscription.simulationHandle, [](auto&) {});
   });
 }
 

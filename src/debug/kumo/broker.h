@@ -21,17 +21,17 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
   ~Broker() override;
 
   /// The events that a debugger wants from the simulation, and the handles of its own callback objects.
-  struct Wishes {
+  struct Subscription {
     uint64_t errorHandle = 0;
     uint64_t simulationHandle = 0;
     std::array<bool, 3> events{};  // messages, shutdown, kill
   };
   /// Selects the simulation for a debugger, until it is released, and returns the simulation's handle.
-  uint64_t select(Channel& channel, const Wishes& wishes);
+  uint64_t select(Channel& channel, const Subscription& subscription);
   /// The debugger gets events from now on, once for each call of this function.
-  void listen(Channel& channel, const Wishes& wishes);
+  void subscribe(Channel& channel, const Subscription& subscription);
   /// The debugger gets no more events.
-  void silence(const Channel& channel);
+  void unsubscribe(const Channel& channel);
   /// Releases a selection. Debuggers share the simulation: one that releases it needn't have selected it, and
   /// still gets events.
   void release(const Channel& channel, bool shutdown);
@@ -54,12 +54,13 @@ class Broker final : public eslapi::KUMOErrorCallback, public eslapi::KUMOSimula
  private:
   struct Listener {
     std::shared_ptr<Channel> channel;
-    Wishes wishes;
-    bool knowsOfEnd = false;
+    Subscription subscription;
+    bool knowsOfShutdown = false;
   };
   using Arguments = std::function<void(PacketWriter&)>;
 
-  static void tell(const Listener& listener, uint32_t callback, uint64_t handle, const Arguments& arguments);
+  static void notify(const Listener& listener, uint32_t callback, uint64_t handle,
+                     const Arguments& arguments);
   void updateRegistration();
 
   eslapi::KUMOSimulation& simulation_;

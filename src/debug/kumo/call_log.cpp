@@ -68,13 +68,13 @@ class CallLog final : public KUMO {
   Status KUMOXfaceAddCallback(KUMOCallbackObj* callback, const uint8_t* enable) override {
     return log(
         "KUMOXfaceAddCallback",
-        [&] { return target_.KUMOXfaceAddCallback(standIns_.find(callback), enable); }, "callback[in]",
+        [&] { return target_.KUMOXfaceAddCallback(wrappers_.find(callback), enable); }, "callback[in]",
         Pointer{&callback}, "enable[in]", Given{enable, KUMO_CB_Count, "bool_array", Show::Bool});
   }
   Status KUMOXfaceRemoveCallback(KUMOCallbackObj* callback) override {
     return log(
         "KUMOXfaceRemoveCallback",
-        [&] { return target_.KUMOXfaceRemoveCallback(standIns_.forget(callback)); }, "callback[in]",
+        [&] { return target_.KUMOXfaceRemoveCallback(wrappers_.forget(callback)); }, "callback[in]",
         Pointer{&callback});
   }
   Status KUMOXfaceBypass(uint32_t commandLength, const char* command, uint32_t maxResponseLength,
@@ -246,8 +246,8 @@ class CallLog final : public KUMO {
         "KUMORegGetMap",
         [&] {
           const Status status = target_.KUMORegGetMap(group, start, desired, actual, registers);
-          learn(status, registers, desired, actual, recorder_.file.registers, &KUMORegDesc_t::regNumber,
-                &KUMORegDesc_t::name);
+          rememberNames(status, registers, desired, actual, recorder_.file.registers,
+                        &KUMORegDesc_t::regNumber, &KUMORegDesc_t::name);
           return status;
         },
         "groupID[in]", group, "startRegisterIndex[in]", start, "desiredNumOfRegisters[in]", desired,
@@ -295,8 +295,8 @@ class CallLog final : public KUMO {
         "KUMOMemGetSpaces",
         [&] {
           const Status status = target_.KUMOMemGetSpaces(start, desired, actual, spaces);
-          learn(status, spaces, desired, actual, recorder_.file.memorySpaces, &KUMOMemSpaceDesc_t::memSpaceId,
-                &KUMOMemSpaceDesc_t::memSpaceName);
+          rememberNames(status, spaces, desired, actual, recorder_.file.memorySpaces,
+                        &KUMOMemSpaceDesc_t::memSpaceId, &KUMOMemSpaceDesc_t::memSpaceName);
           return status;
         },
         "startMemSpaceIndex[in]", start, "desiredNumOfMemSpaces[in]", desired, "actualNumOfMemSpaces[out]",
@@ -413,7 +413,7 @@ class CallLog final : public KUMO {
     } else {
       call();
     }
-    return standIns_.find(found);
+    return wrappers_.find(found);
   }
   KUMOFullAddress_t KUMOVirtualToPhysical(const KUMOFullAddress_t& address) override {
     return log(
@@ -434,8 +434,8 @@ class CallLog final : public KUMO {
 
   /// Remembers the names that belong to numbers.
   template <class Record, class Name>
-  void learn(Status status, const Record* records, uint32_t desired, const uint32_t* actual,
-             std::map<uint32_t, std::string>& names, uint32_t Record::*number, Name Record::*name) {
+  void rememberNames(Status status, const Record* records, uint32_t desired, const uint32_t* actual,
+                     std::map<uint32_t, std::string>& names, uint32_t Record::*number, Name Record::*name) {
     if (status != KUMO_STATUS_OK || !records || !actual) return;
     const std::lock_guard lock(recorder_.mutex);
     for (uint32_t i = 0; i < std::min(desired, *actual); ++i)
@@ -450,7 +450,7 @@ class CallLog final : public KUMO {
 
   KUMO& target_;
   CallRecorder recorder_;
-  StandIns standIns_{recorder_};
+  Wrappers wrappers_{recorder_};
   std::map<uint32_t, uint32_t> lineSizes_;  // of caches, by their memory spaces
 };
 

@@ -1,5 +1,5 @@
-// The log of debug calls. Debuggers get a wrapper around a target's debug view, which logs every call;
-// stand-ins do so for the objects that are passed in such calls. --kumo-log enables the log, and so does
+// The log of debug calls. Debuggers get a wrapper around a target's debug view, which logs every call.
+// Objects that are passed in such calls get wrappers, too. --kumo-log enables the log, and so does
 // KT_ENABLE_KUMO_LOG in the environment: set it to 1, or to the file of a LogFilter.
 #pragma once
 
@@ -186,12 +186,12 @@ std::invoke_result_t<Call> CallRecorder::log(const Method& method, const void* d
   }
 }
 
-/// Stand-ins for one target's callback objects and disassemblers, kept until the log ends.
-class StandIns {
+/// Wrappers for one target's callback objects and disassemblers, kept until the log ends.
+class Wrappers {
  public:
-  explicit StandIns(CallRecorder& recorder) : recorder_(recorder) {}
+  explicit Wrappers(CallRecorder& recorder) : recorder_(recorder) {}
 
-  /// The stand-in of an object: always the same one, until forget().
+  /// The wrapper of an object: always the same one, until forget().
   eslapi::KUMOCallbackObj* find(eslapi::KUMOCallbackObj* callbacks);
   eslapi::KUMOCallbackObj* forget(eslapi::KUMOCallbackObj* callbacks);
   eslapi::KUMODisassembler* find(eslapi::KUMODisassembler* disassembler);

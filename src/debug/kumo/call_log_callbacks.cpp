@@ -1,4 +1,4 @@
-// The stand-ins for objects that are passed in debug calls: callback objects, through which the target calls
+// The wrappers for objects that are passed in debug calls: callback objects, through which the target calls
 // debuggers, and disassemblers with their own callbacks.
 #include "debug/kumo/call_log.h"
 #include "framework/text.h"
@@ -259,35 +259,35 @@ class LoggedDisassembler final : public KUMODisassembler {
   KUMODisassembler& disassembler_;
 };
 
-/// Returns the stand-in of an object. Creates it if there is none yet.
-template <class StandIn, class Object>
+/// Returns the wrapper of an object. Creates it if there is none yet.
+template <class Wrapper, class Object>
 Object* findOrMake(Object* object, std::map<Object*, Object*>& known,
                    std::vector<std::unique_ptr<KUInterface>>& all, CallRecorder& recorder) {
   if (!object) return nullptr;
-  Object*& standIn = known[object];
-  if (!standIn) {
-    auto made = std::make_unique<StandIn>(recorder, *object);
-    standIn = made.get();
+  Object*& wrapper = known[object];
+  if (!wrapper) {
+    auto made = std::make_unique<Wrapper>(recorder, *object);
+    wrapper = made.get();
     all.push_back(std::move(made));
   }
-  return standIn;
+  return wrapper;
 }
 
 }  // namespace
 
-KUMOCallbackObj* StandIns::find(KUMOCallbackObj* callbacks) {
+KUMOCallbackObj* Wrappers::find(KUMOCallbackObj* callbacks) {
   const std::lock_guard lock(mutex_);
   return findOrMake<LoggedCallbacks>(callbacks, callbacks_, all_, recorder_);
 }
 
-/// The stand-in itself is kept, because the target may just be calling it.
-KUMOCallbackObj* StandIns::forget(KUMOCallbackObj* callbacks) {
+/// The wrapper itself is kept, because the target may just be calling it.
+KUMOCallbackObj* Wrappers::forget(KUMOCallbackObj* callbacks) {
   const std::lock_guard lock(mutex_);
-  const auto standIn = callbacks_.extract(callbacks);
-  return standIn ? standIn.mapped() : nullptr;
+  const auto wrapper = callbacks_.extract(callbacks);
+  return wrapper ? wrapper.mapped() : nullptr;
 }
 
-KUMODisassembler* StandIns::find(KUMODisassembler* disassembler) {
+KUMODisassembler* Wrappers::find(KUMODisassembler* disassembler) {
   const std::lock_guard lock(mutex_);
   return findOrMake<LoggedDisassembler>(disassembler, disassemblers_, all_, recorder_);
 }

@@ -49,7 +49,7 @@ void addCallback(Call& call) {
 
 void removeCallback(Call& call) {
   call.server.unsubscribe(call.channel);
-  call.server.broker.silence(call.channel);
+  call.server.broker.unsubscribe(call.channel);
   call.out.put(KUMO_STATUS_OK);
 }
 
@@ -166,9 +166,9 @@ struct CacheLines {
   CacheLines(Call& call, uint32_t spaceId, uint32_t lines) : count(lines) {
     KUMOCacheInfo_t info;
     if (call.target.KUMOGetCacheInfo(spaceId, &info) != KUMO_STATUS_OK) {
-      call.channel.mention(stderr, "KUMOServer::handleRequest: cannot get cache len size");
+      call.channel.reportFault(stderr, "KUMOServer::handleRequest: cannot get cache len size");
     } else if (!blockSize(lines, info.cacheLineSize + 3)) {
-      call.channel.mention(stderr, "KUMOServer::handleRequest: cannot allocate data buffer");
+      call.channel.reportFault(stderr, "KUMOServer::handleRequest: cannot allocate data buffer");
     } else {
       lineSize = info.cacheLineSize;
       data.resize(size_t{lines} * lineSize);

@@ -135,11 +135,11 @@ void Channel::takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet)
     complain(1, "KUMOServer error:  Discard out-of-sequence response message %u %u", *sequence,
              questions_.back().sequence);
   } else {
-    mention(stdout, "KUMOCallSender: Received unexpected response; discarding");
+    reportFault(stdout, "KUMOCallSender: Received unexpected response; discarding");
   }
 }
 
-void Channel::mention(std::FILE* where, const char* fault) {
+void Channel::reportFault(std::FILE* where, const char* fault) {
   if (++complaints_ <= kMaxComplaints) std::fprintf(where, "%s\n", fault);
 }
 

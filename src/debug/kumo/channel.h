@@ -48,7 +48,7 @@ class Channel final : public kt::Peer {
 
   /// Sends a callback that needs no answer. If the debugger reads too slowly, this waits, and serves others
   /// meanwhile.
-  void tell(uint32_t callback, const std::string& arguments) {
+  void notify(uint32_t callback, const std::string& arguments) {
     sendCallback(callback, arguments);
     waitUntilRead();
   }
@@ -59,7 +59,7 @@ class Channel final : public kt::Peer {
   /// a number, to the last one of its kind.
   void takeAnswer(std::optional<uint32_t> sequence, PacketReader& packet);
   /// Prints what is wrong with a packet, unless this debugger has already sent many bad ones.
-  void mention(std::FILE* where, const char* fault);
+  void reportFault(std::FILE* where, const char* fault);
 
  private:
   struct Question {

@@ -183,7 +183,7 @@ void Server::received(Channel& channel, std::string_view packet) {
       case CallPacket:
         return answerCall(*channel.server, channel, sequence, in);
       case CallbackPacket:
-        return channel.mention(stdout, "KUMOServer: Dropping malformed CALLBACK packet");
+        return channel.reportFault(stdout, "KUMOServer: Dropping malformed CALLBACK packet");
       case AnswerPacket:
         return channel.takeAnswer(sequence, in);
       default:

@@ -12,10 +12,10 @@ using namespace eslapi;
 
 namespace {
 
-Broker::Wishes readWishes(Call& call) {
-  Broker::Wishes wishes{call.in.address(), call.in.address()};
-  for (bool& event : wishes.events) event = call.in.get<bool>();
-  return wishes;
+Broker::Subscription readSubscription(Call& call) {
+  Broker::Subscription subscription{call.in.address(), call.in.address()};
+  for (bool& event : subscription.events) event = call.in.get<bool>();
+  return subscription;
 }
 
 void shutDown(Call& call) {
@@ -27,8 +27,9 @@ void shutDown(Call& call) {
 /// There is only one simulation, so the number that the debugger gives is ignored.
 void selectSimulation(Call& call) {
   call.in.get();
-  const Broker::Wishes wishes = readWishes(call);
-  call.out.address(call.server.servesSimulation() ? call.server.broker.select(call.channel, wishes) : 0);
+  const Broker::Subscription subscription = readSubscription(call);
+  call.out.address(call.server.servesSimulation() ? call.server.broker.select(call.channel, subscription)
+                                                  : 0);
 }
 
 void getTargetInfos(Call& call) {
@@ -45,7 +46,7 @@ void getTargetInfos(Call& call) {
 
 void releaseSimulation(Call& call) {
   call.isAnswered = false;
-  if (call.server.servesSimulation()) call.server.broker.silence(call.channel);
+  if (call.server.servesSimulation()) call.server.broker.unsubscribe(call.channel);
 }
 
 /// There are no factories, so no handle is valid.
@@ -59,8 +60,8 @@ void instantiate(Call& call) {
     value.parameterID = kNone;
     if (call.in.version() >= kVersion6) value = call.in.get<KUMOParameterValue_t>();
   } while (value.parameterID != kNone);
-  const Broker::Wishes wishes = readWishes(call);
-  if (call.server.servesSimulation()) call.server.broker.listen(call.channel, wishes);
+  const Broker::Subscription subscription = readSubscription(call);
+  if (call.server.servesSimulation()) call.server.broker.subscribe(call.channel, subscription);
   call.out.address(call.server.servesSimulation() ? call.server.broker.handle() : 0);
 }
 

@@ -86,12 +86,12 @@ void TargetServer::updateRegistration() {
   if (isRegistered_) target.KUMOXfaceAddCallback(this, wanted.data());
 }
 
-void TargetServer::tell(KUMOCallbackId event, const Arguments& arguments) {
+void TargetServer::notify(KUMOCallbackId event, const Arguments& arguments) {
   subscribers_.each([&](const auto& subscriber) {
     if (!subscriber->events[event]) return;
     PacketWriter packet(subscriber->channel->version());
     arguments(packet);
-    subscriber->channel->tell(event, packet.all());
+    subscriber->channel->notify(event, packet.all());
   });
 }
 
@@ -200,26 +200,26 @@ void TargetServer::appliOutput(uint32_t streamId, uint32_t count, uint32_t* actu
 }
 
 void TargetServer::doString(const char* text) {
-  tell(KUMO_CB_String, [&](auto& packet) { packet.text(text); });
+  notify(KUMO_CB_String, [&](auto& packet) { packet.text(text); });
 }
 
 // ---- Events of the target
 
 void TargetServer::modeChange(uint32_t newMode, uint32_t bptNumber) {
-  tell(KUMO_CB_ModeChange, [&](auto& packet) { packet.put(newMode).put(bptNumber); });
+  notify(KUMO_CB_ModeChange, [&](auto& packet) { packet.put(newMode).put(bptNumber); });
 }
 
 void TargetServer::reset(uint32_t resetLevel) {
-  tell(KUMO_CB_Reset, [&](auto& packet) { packet.put(resetLevel); });
+  notify(KUMO_CB_Reset, [&](auto& packet) { packet.put(resetLevel); });
 }
 
 void TargetServer::cycleTick() {
-  tell(KUMO_CB_CycleTick, [](auto&) {});
+  notify(KUMO_CB_CycleTick, [](auto&) {});
 }
 
 void TargetServer::killInterface() {
   subscribers_.each([&](const auto& subscriber) {
-    subscriber->channel->tell(KUMO_CB_KillInterface, "");
+    subscriber->channel->notify(KUMO_CB_KillInterface, "");
     subscriber->channel->disconnect();
     unsubscribe(*subscriber->channel);
   });
@@ -234,9 +234,9 @@ void TargetServer::refresh(uint32_t refreshReason) {
     if (!subscriber->events[knowsRefresh ? KUMO_CB_Refresh : KUMO_CB_ModeChange]) return;
     PacketWriter packet(subscriber->channel->version());
     if (knowsRefresh) {
-      subscriber->channel->tell(KUMO_CB_Refresh, packet.put(refreshReason).all());
+      subscriber->channel->notify(KUMO_CB_Refresh, packet.put(refreshReason).all());
     } else if (mode == KUMO_EXECMODE_Stop) {
-      subscriber->channel->tell(KUMO_CB_ModeChange, packet.put(mode).put(uint32_t{0}).all());
+      subscriber->channel->notify(KUMO_CB_ModeChange, packet.put(mode).put(uint32_t{0}).all());
     }
   });
 }
@@ -294,7 +294,7 @@ void TargetServer::tellProfilers(uint32_t callback, const Arguments& arguments) 
     if (subscriber->version < kVersion7) return;
     PacketWriter packet(subscriber->channel->version());
     arguments(packet);
-    subscriber->channel->tell(callback, packet.all());
+    subscriber->channel->notify(callback, packet.all());
   });
 }
 

@@ -73,7 +73,7 @@ class TargetServer final : public eslapi::KUMOCallbackObj, public eslapi::KUMOPr
   using Arguments = std::function<void(PacketWriter&)>;
 
   /// Sends a callback to all debuggers that want this event. Both have the same number.
-  void tell(eslapi::KUMOCallbackId event, const Arguments& arguments);
+  void notify(eslapi::KUMOCallbackId event, const Arguments& arguments);
   void tellProfilers(uint32_t callback, const Arguments& arguments);
   /// Asks one debugger, and lets `result` read the answer. Returns false if that is missing or too short.
   bool ask(Subscriber& subscriber, eslapi::KUMOCallbackId event, const Arguments& arguments,

@@ -19,7 +19,7 @@ namespace {
 constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
 constexpr std::chrono::seconds kPatience{1};  // for the answers of all instances together
-constexpr size_t kResting = 1000;  // ids that stay unused: answers to their last owners may still arrive
+constexpr size_t kUnusedIds = 1000;  // ids that stay unused: answers to their last owners may still arrive
 constexpr int kDeepest = 30;       // nested calls: endless ones would overflow the stack
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
@@ -130,7 +130,7 @@ InstanceInfo SorelGlobalInstance::registerInstance(std::string name, uint64_t ch
   }
   uint64_t instId = kEngineId;
   if (name != kEngineName) {
-    if (freeInstIds_.size() > kResting) {
+    if (freeInstIds_.size() > kUnusedIds) {
       instId = freeInstIds_.front();
       freeInstIds_.pop_front();
     } else {
@@ -158,14 +158,14 @@ void SorelGlobalInstance::unregisterInstance(uint64_t instId) {
   instIds_.erase(entry.instName);
   std::erase(channels_[entry.channelId].instIds, instId);
   if (instId > kEngineId) freeInstIds_.push_back(instId);
-  for (const auto& tell : entry.farewells) tell();
+  for (const auto& tell : entry.onRemoved) tell();
   fireRegistryChanged("removed", instId, entry.instName);
   if (logLevel_ != 0) std::puts("SorelGlobalInstance:unregisterInstanceAndGenerateEvent exit");
 }
 
 bool SorelGlobalInstance::whenRemoved(uint64_t instId, std::function<void()> tell) {
   if (!isRegistered(instId)) return false;
-  instances_[instId].farewells.push_back(std::move(tell));
+  instances_[instId].onRemoved.push_back(std::move(tell));
   return true;
 }
 
@@ -231,7 +231,7 @@ void SorelGlobalInstance::registerFunctions() {
   global.registerFunction("tcpServer_stop", [this](auto& request) -> SorelInstance::Answer {
     if (!tcpServer_) fail(E_server_not_running, "Cannot stop Sorel server. Sorel server is not running");
     if (request.requestId != 0) instance_->respond(request.requestId, {});  // while the caller is connected
-    tcpServer_->hangUp();
+    tcpServer_->stopWithoutWaiting();
     tcpServer_.reset();
     return std::nullopt;
   });

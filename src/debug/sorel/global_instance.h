@@ -51,7 +51,7 @@ class SorelGlobalInstance final : public SorelConnectionInterface {
     std::string instName;
     uint64_t channelId = kNone;  // if the entry is free
     std::string pluginPath;      // of the plug-in that registered it
-    std::vector<std::function<void()>> farewells;
+    std::vector<std::function<void()>> onRemoved;
   };
   struct Channel {  // its index is the channel's id
     std::shared_ptr<SorelInterface> interface;

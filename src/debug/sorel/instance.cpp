@@ -28,9 +28,9 @@ void onSimulationThread(const Work& work) {
 
 /// Receives the messages to an instance. Once the run has ended, other threads can't unregister their
 /// instances, but may destroy them at any moment: these get no more messages.
-class SorelInstance::Door final : public SorelInterface {
+class SorelInstance::MessageReceiver final : public SorelInterface {
  public:
-  explicit Door(SorelInstance& instance) : instance_(instance) {}
+  explicit MessageReceiver(SorelInstance& instance) : instance_(instance) {}
   void sorelHandleMessage(WordSpan message) override {
     if (!isOtherThreads_ || kt::TaskQueue::instance().takesCalls()) return instance_.receive(message);
     if (kindOf(message) == MessageKind::Request)
@@ -46,9 +46,9 @@ class SorelInstance::Door final : public SorelInterface {
 SorelInstance::SorelInstance(SorelConnectionInterface* connection, std::string name, bool uniquify)
     : connection_(connection), info_{0, std::move(name)} {
   if (!connection_) return;
-  const auto door = std::make_shared<Door>(*this);
+  const auto receiver = std::make_shared<MessageReceiver>(*this);
   onSimulationThread([&] {
-    channelId_ = connection_->registerChannel(door);
+    channelId_ = connection_->registerChannel(receiver);
     try {
       info_ = connection_->registerInstance(info_.instName, channelId_, uniquify);
     } catch (...) {

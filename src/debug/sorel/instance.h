@@ -222,7 +222,7 @@ class SorelInstance {
   }
 
  private:
-  class Door;
+  class MessageReceiver;
   struct Function {
     Handler handler;
     std::shared_ptr<const FunctionInfo> info;  // null if standardFunctionInfo() has it

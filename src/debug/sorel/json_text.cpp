@@ -82,7 +82,7 @@ class Printer {
 
  private:
   bool indented() const { return format_ == JsonFormat::Indented || format_ == JsonFormat::Dump; }
-  bool forPeople() const { return format_ == JsonFormat::Log || format_ == JsonFormat::Dump; }
+  bool isForPeople() const { return format_ == JsonFormat::Log || format_ == JsonFormat::Dump; }
 
   /// The brackets, separators and indentation of one array or object.
   class List {
@@ -97,13 +97,13 @@ class Printer {
       printer_.out += bracket;
     }
     void next() {
-      if (!empty_) printer_.out += printer_.indented() ? ",\n" : printer_.forPeople() ? ", " : ",";
+      if (!empty_) printer_.out += printer_.indented() ? ",\n" : printer_.isForPeople() ? ", " : ",";
       empty_ = false;
       indent(level_ + 1);
     }
     void name(std::string_view name) {
       next();
-      printer_.out += printer_.forPeople() ? std::string(name) : jsonQuote(name);
+      printer_.out += printer_.isForPeople() ? std::string(name) : jsonQuote(name);
       printer_.out += printer_.indented() ? ": " : ":";
     }
 
@@ -151,7 +151,7 @@ class Printer {
       List error(*this, '{', level + 1);
       error.name("code");
       out += std::to_string(message.errorCode);
-      if (forPeople()) out += " /*" + errorCodeText(message.errorCode) + "*/";
+      if (isForPeople()) out += " /*" + errorCodeText(message.errorCode) + "*/";
       error.name("message");
       SorelU64JsonReader reader(message.result);
       value(reader, level + 2);
@@ -174,7 +174,7 @@ class Printer {
       return;
     }
     out += std::to_string(value);
-    if (forPeople() && bits >= 10) {
+    if (isForPeople() && bits >= 10) {
       out += kt::formatText(isSigned ? " /*%#llx*/" : " /*%#llxu*/", static_cast<unsigned long long>(bits));
     }
   }

@@ -80,7 +80,7 @@ WordSpan checkValue(WordSpan words, int depth) {
   uint64_t length = lengthOf(head);
   check(length > 0 && length <= words.size(), "A value's length doesn't fit its data.");
   WordSpan inside = words.first(length);
-  auto textAndRest = [](WordSpan at) {
+  auto checkText = [](WordSpan at) {
     check(!at.empty() && (isShortText(at[0]) || byteOf(at[0]) == kLongText), "Member name is not a string.");
     return checkValue(at, 0);
   };
@@ -90,7 +90,7 @@ WordSpan checkValue(WordSpan words, int depth) {
       check(length >= 2, nibbleOf(head) == 0xA ? "Malformatted array." : "Malformatted object.");
       uint64_t count = inside[1];
       for (inside = inside.subspan(2); count > 0; --count) {
-        if (nibbleOf(head) == 0xB) inside = textAndRest(inside);
+        if (nibbleOf(head) == 0xB) inside = checkText(inside);
         inside = checkValue(inside, depth + 1);
       }
       check(inside.empty(), "A container is longer than its contents.");
@@ -102,7 +102,7 @@ WordSpan checkValue(WordSpan words, int depth) {
       bool response = kindOf(words) == MessageKind::Response;
       bool failure = response && static_cast<int32_t>(inside[3]) != E_ok;
       inside = inside.subspan(response ? 4 : 3);
-      if (!response || failure) inside = textAndRest(inside);
+      if (!response || failure) inside = checkText(inside);
       check(response || (!inside.empty() && nibbleOf(inside[0]) == 0xB), "Expected object.");
       if (!failure || !inside.empty()) inside = checkValue(inside, depth + 1);
       check(inside.empty(), "A message is longer than its contents.");

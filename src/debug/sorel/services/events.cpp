@@ -84,7 +84,7 @@ bool EventStream::count() {
 bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   const auto self = shared_from_this();  // the client may destroy the stream while it handles the event
   try {
-    return tell(time, pc, fields);
+    return send(time, pc, fields);
   } catch (const std::exception& error) {       // must not reach the code that fired the event
     if (!kt::TaskQueue::instance().isEnding())  // at the end of the run, failures are expected
       sorelLogWarning(instance_.info().instName, settings.ecFunc + " failed: " + error.what() + "\n");
@@ -92,7 +92,7 @@ bool EventStream::deliver(uint64_t time, uint64_t pc, const Members& fields) {
   }
 }
 
-bool EventStream::tell(uint64_t time, uint64_t pc, const Members& fields) {
+bool EventStream::send(uint64_t time, uint64_t pc, const Members& fields) {
   if (!ranges_.empty() && !isInRange(pc, fields)) return false;
   if (settings.isCounter && !count()) return false;
   Members args;

@@ -116,7 +116,7 @@ class EventStream : public std::enable_shared_from_this<EventStream> {
  private:
   bool isInRange(uint64_t pc, const Members& fields) const;
   bool count();
-  bool tell(uint64_t time, uint64_t pc, const Members& fields);
+  bool send(uint64_t time, uint64_t pc, const Members& fields);
 
   SorelInstance& instance_;
   bool enabled_ = false;

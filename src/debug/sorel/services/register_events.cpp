@@ -188,24 +188,24 @@ void SorelInstanceRegisterEvents::describe(RegisterEvent& event) {
 /// Also reports what clients do to a register.
 void SorelInstanceRegisterEvents::watchClients(RegisterEvent& event,
                                                SorelInstanceResource::ResourceEntry& resource) {
-  const auto tell = [this, &event](uint64_t rscId, const SorelValue& before, const SorelValue& after) {
+  const auto report = [this, &event](uint64_t rscId, const SorelValue& before, const SorelValue& after) {
     const auto time = instance_.call<SimulationTimeObject>(kEngineId, "simulationTime_get").ticks;
     event.access({rscId, before, after, true}, {.time = time});
   };
   const SorelInstanceResource::ResourceEntry own = resource;
   if (event.kind == Kind::Read) {
-    resource.read = [own, tell, &event](const ResourceInfo& info, ResourceReadResult& result) {
+    resource.read = [own, report, &event](const ResourceInfo& info, ResourceReadResult& result) {
       const int32_t code = own.read ? own.read(info, result) : E_not_implemented;
       if (code != E_ok || !event.hasStreams()) return code;
       const SorelValue value = readValue(own);
-      tell(info.rscId, value, value);
+      report(info.rscId, value, value);
       return code;
     };
   } else {
-    resource.write = [own, tell, &event](const ResourceInfo& info, const ResourceWriteValue& value) {
+    resource.write = [own, report, &event](const ResourceInfo& info, const ResourceWriteValue& value) {
       const SorelValue before = event.hasStreams() ? readValue(own) : SorelValue();
       const int32_t code = own.write ? own.write(info, value) : E_not_implemented;
-      if (code == E_ok && event.hasStreams()) tell(info.rscId, before, readValue(own));
+      if (code == E_ok && event.hasStreams()) report(info.rscId, before, readValue(own));
       return code;
     };
   }

@@ -18,10 +18,10 @@ TEST_F(Sorel, SendsEvents) {
   SorelEventSource& event = source.get<SorelInstanceEvent>().addEventSource(
       {.name = "TICK", .fieldInfos = {{"N", "uint", 8, ""}, {"WHY", "string", 0, ""}}});
   std::vector<std::string> heard;
-  std::function<void()> whileTold = [] {};
+  std::function<void()> duringEvent = [] {};
   client.registerFunction("ec_test", [&](auto& request) {
     heard.push_back(text(request.template getArg<SorelValue>("fields")));
-    std::exchange(whileTold, [] {})();
+    std::exchange(duringEvent, [] {})();
   });
   const auto fire = [&](uint64_t n, uint64_t pc = kNone) { event.fire(0, pc, {{"N", n}, {"WHY", "x"}}); };
   const auto call = [&](const char* function, Members args) {
@@ -67,7 +67,7 @@ TEST_F(Sorel, SendsEvents) {
   const uint64_t first = streamOf(source, "TICK", {{"syncEc", true}}),
                  second = streamOf(source, "TICK", {{"syncEc", true}});
   heard.clear();
-  whileTold = [&] {
+  duringEvent = [&] {
     fire(2);
     call("eventStream_destroy", {{"esId", first}});
     call("eventStream_destroy", {{"esId", second}});

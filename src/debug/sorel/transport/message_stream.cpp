@@ -134,7 +134,7 @@ void MessageStream::refuse(std::string reply) {
   onClose();
 }
 
-void MessageStream::tell(unsigned level, std::string_view what, std::string_view text) const {
+void MessageStream::logInfo(unsigned level, std::string_view what, std::string_view text) const {
   if (verbosity >= level) onInfo("SorelRpcAdapterTcp::" + std::string(what) + inLine(text));
 }
 
@@ -144,13 +144,13 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
     if (input.size() >= kMaxHeaderBytes) refuse("SorelRpc/1.0 400 Bad Request (header too long)\r\n\r\n");
     return input.size() + 1;
   }
-  tell(1, "parseHeader(): got headerText=", input.substr(0, length));
+  logInfo(1, "parseHeader(): got headerText=", input.substr(0, length));
   const Header header(input.substr(0, length));
-  const auto tellOutcome = [&](const std::string& code, std::string_view reply) {
-    tell(1, "tryToEstablishConnectionFromServerSide(): parseHeader()=" + code + ", errorResponse=", reply);
+  const auto logOutcome = [&](const std::string& code, std::string_view reply) {
+    logInfo(1, "tryToEstablishConnectionFromServerSide(): parseHeader()=" + code + ", errorResponse=", reply);
   };
   const auto answer = [&](std::string reply) {
-    tellOutcome("E_not_compatible", reply);
+    logOutcome("E_not_compatible", reply);
     refuse(std::move(reply));
     return 0;
   };
@@ -176,7 +176,7 @@ size_t MessageStream::takeHandshake(std::string_view& input) {
     return answer(httpAnswer("403 Forbidden", "Pages from other hosts have no access."));
   if (formats == 0)
     return fail("501 Not implemented (server does not support any of the formats supported by the client)");
-  tellOutcome("E_ok", "");
+  logOutcome("E_ok", "");
   state_ = State::Open;
   format_ = static_cast<Format>(std::countr_zero(formats));  // the first is the best
   if (method == "GET") {
@@ -199,7 +199,7 @@ std::string MessageStream::openAsClient() {
 size_t MessageStream::takeClientHandshake(std::string_view& input) {
   const size_t length = input.find(kEndOfHeader);
   if (length == std::string_view::npos && input.size() < kMaxHeaderBytes) return input.size() + 1;
-  tell(1, "parseHeader(): got headerText=", input.substr(0, length));
+  logInfo(1, "parseHeader(): got headerText=", input.substr(0, length));
   const Header header(input.substr(0, length));
   const bool accepted = length != std::string_view::npos && header.start.size() >= 2 &&
                         header.start[0] == "SorelRpc/1.0" && header.start[1] == "200";
@@ -221,7 +221,7 @@ size_t MessageStream::takeClientHandshake(std::string_view& input) {
 
 std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
   skipping_ = false;
-  tell(3, "handleIncomingMessages(): data=", text);
+  logInfo(3, "handleIncomingMessages(): data=", text);
   try {
     Words words = parseJsonRpc(text);
     if (words[0] >> 60 == 0xE) {
@@ -408,7 +408,7 @@ std::string MessageStream::frame(WordSpan message, bool splitNumbers) const {
     return frame + '\n';
   }
   std::string text = printJson(message, splitNumbers ? JsonFormat::SplitNumbers : JsonFormat::Compact);
-  tell(2, "sorelHandleMessage(): sending JSON ", text);
+  logInfo(2, "sorelHandleMessage(): sending JSON ", text);
   switch (format_) {
     case Format::WebSocketJson:
       return WebSocketFrame{true, WebSocketFrame::Text, std::move(text)}.serialize();

@@ -56,7 +56,7 @@ class MessageStream {
 
   size_t skipGarbage(std::string_view& input, std::initializer_list<std::string_view> starts);
   void refuse(std::string reply);
-  void tell(unsigned level, std::string_view what, std::string_view text) const;
+  void logInfo(unsigned level, std::string_view what, std::string_view text) const;
   void closeWebSocket(const char* reason);
   /// Returns the kind of the message, or nothing if the text isn't one.
   std::optional<MessageKind> receiveJson(std::string_view text);

@@ -79,16 +79,16 @@ std::string keyOf(const std::string& hostname, uint16_t port) {
 
 void SorelServiceClient::connectService(const std::string& hostname, uint16_t port) {
   const auto verbosity = kt::environmentNumber("SOREL_TCP_CLIENT_VERBOSE");
-  const auto tell = [verbosity](const std::string& text) {
+  const auto logInfo = [verbosity](const std::string& text) {
     if (verbosity > 0) sorelLogInfo(kLogName, "SorelServiceClient::connectService(" + text + "\n");
   };
-  tell(kt::formatText("hostname=%s, port=%u, timeout=%d) enter", hostname.c_str(), port,
-                      int(kPatience.count())));
+  logInfo(kt::formatText("hostname=%s, port=%u, timeout=%d) enter", hostname.c_str(), port,
+                         int(kPatience.count())));
   try {
     connect(hostname, port, verbosity);
-    tell("): leave (E_ok)");
+    logInfo("): leave (E_ok)");
   } catch (const SorelErrorException& error) {
-    tell("): leave (" + errorCodeText(error.getCode()) + ")");
+    logInfo("): leave (" + errorCodeText(error.getCode()) + ")");
     throw;
   }
 }

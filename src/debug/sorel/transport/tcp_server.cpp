@@ -28,7 +28,7 @@ SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::Soc
       address_(connection_->peerAddress()) {
   static const uint64_t unreadLimit = kt::environmentNumber("SOREL_TCP_SEND_BUFFER_LIMIT", 10 << 20);
   unreadLimit_ = unreadLimit;
-  stream_.onInfo = [this](const std::string& text) { tell(text); };
+  stream_.onInfo = [this](const std::string& text) { logInfo(text); };
   stream_.onMessage = [this](Words words) {
     const Kind kind = kindOf(words) == MessageKind::Response ? Kind::Answer : Kind::Call;
     const size_t size = std::span(words).size_bytes();
@@ -45,15 +45,15 @@ SorelRpcAdapterTcp::SorelRpcAdapterTcp(SorelConnectionInterface& router, kt::Soc
 }
 
 /// Prints what the transport does, if users want to know.
-void SorelRpcAdapterTcp::tell(const std::string& text) const {
+void SorelRpcAdapterTcp::logInfo(const std::string& text) const {
   if (stream_.verbosity > 0) sorelLogInfo(logName_, text + "\n");
 }
 
 void SorelRpcAdapterTcp::joined() { channelId_ = router_.registerChannel({shared_from_this(), this}); }
 
 void SorelRpcAdapterTcp::left() {
-  tell((logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient") +
-       (": removing closed connection (" + address_ + ")"));
+  logInfo((logName_ == kLogName ? "SorelTcpServer" : "SorelServiceClient") +
+          (": removing closed connection (" + address_ + ")"));
   router_.unregisterChannel(channelId_);
 }
 
@@ -70,7 +70,7 @@ void SorelRpcAdapterTcp::handleMessage(const Words& words) {
   try {
     const Message message(words);
     if (stream_.verbosity >= 3)
-      tell("SorelRpcAdapterTcp::handleIncomingMessage(message=" + printJson(words, JsonFormat::Log) + ")");
+      logInfo("SorelRpcAdapterTcp::handleIncomingMessage(message=" + printJson(words, JsonFormat::Log) + ")");
     if (message.kind == MessageKind::Response) {
       const auto id = std::ranges::find(pendingRequestIds_, message.requestId);
       if (id != pendingRequestIds_.end()) pendingRequestIds_.erase(id);
@@ -133,8 +133,8 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
     sendFrame(words);
   }
   if (!isReadingTooSlowly()) return;
-  tell("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
-       ") exceeds limit " + std::to_string(unreadLimit_) + ", throttling");
+  logInfo("SorelRpcAdapterTcp: pendingSendDataSize (" + std::to_string(connection_->unsentBytes()) +
+          ") exceeds limit " + std::to_string(unreadLimit_) + ", throttling");
   waitUntilRead();
 }
 
@@ -158,7 +158,7 @@ void SorelRpcAdapterTcp::sendRequest(const Message& message, WordSpan words) {
 
 SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPort, uint16_t maxPort)
     : verbosity_(kt::environmentNumber("SOREL_TCP_SERVER_VERBOSE")), loop_("TcpServerSock") {
-  tell("::SorelTcpServer(): verbose logging enabled (level " + std::to_string(verbosity_) + ")");
+  logInfo("::SorelTcpServer(): verbose logging enabled (level " + std::to_string(verbosity_) + ")");
   if (minPort == 0 || maxPort < minPort) {
     throw SorelInternalError("SorelTcpSocket::bindAndListen(): Invalid ports specified");
   }
@@ -166,7 +166,7 @@ SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPor
   const auto reach = remote ? kt::SocketLoop::Reach::AnyHost : kt::SocketLoop::Reach::ThisHost;
   port_ = loop_.listen(
       minPort, maxPort, reach, [this, &router](std::shared_ptr<kt::SocketConnection> connection) {
-        tell("::processEvents(): new incoming connection from " + connection->peerAddress());
+        logInfo("::processEvents(): new incoming connection from " + connection->peerAddress());
         MessageStream stream;
         stream.verbosity = verbosity_;
         std::make_shared<SorelRpcAdapterTcp>(router, loop_, std::move(connection), std::move(stream),
@@ -176,12 +176,12 @@ SorelTcpServer::SorelTcpServer(SorelConnectionInterface& router, uint16_t minPor
   if (port_ == 0)
     throw SorelErrorException(E_socket_error, kt::formatText("No free port from %u to %u: %s", minPort,
                                                              maxPort, std::strerror(errno)));
-  tell("::startServer(): started on port " + std::to_string(port_));
+  logInfo("::startServer(): started on port " + std::to_string(port_));
 }
 
-SorelTcpServer::~SorelTcpServer() { tell(": stopping and disconnecting from all clients"); }
+SorelTcpServer::~SorelTcpServer() { logInfo(": stopping and disconnecting from all clients"); }
 
-void SorelTcpServer::tell(const std::string& text) const {
+void SorelTcpServer::logInfo(const std::string& text) const {
   if (verbosity_ > 0) sorelLogInfo(kLogName, "SorelTcpServer" + text + "\n");
 }
 

@@ -36,7 +36,7 @@ class SorelRpcAdapterTcp final : public SorelInterface, public kt::Peer {
   void handleAnonymousRequest(const Words& words);
   void sendRequest(const Message& message, WordSpan words);
   void sendFrame(WordSpan words) { send(stream_.frame(words, sendIntegersAsObjects_)); }
-  void tell(const std::string& text) const;
+  void logInfo(const std::string& text) const;
 
   SorelConnectionInterface& router_;
   MessageStream stream_;
@@ -60,10 +60,10 @@ class SorelTcpServer {
 
   uint16_t getPort() const { return port_; }
   /// Stops the server without waiting for clients that read slowly, because the simulation may continue.
-  void hangUp() { loop_.stop(std::chrono::milliseconds(0)); }
+  void stopWithoutWaiting() { loop_.stop(std::chrono::milliseconds(0)); }
 
  private:
-  void tell(const std::string& text) const;
+  void logInfo(const std::string& text) const;
 
   const unsigned verbosity_;
   kt::SocketLoop loop_;
