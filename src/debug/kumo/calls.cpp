@@ -177,7 +177,8 @@ struct CacheLines {
       valid = std::make_unique<bool[]>(lines);
     }
   }
-  /// False if there is no such cache. The call then gets no answer.
+  /// False if there is no such cache, or if the lines would take too much memory. The call then gets no
+  /// answer.
   bool exist() const { return dirty != nullptr; }
 
   uint32_t count;

@@ -148,7 +148,7 @@ void SorelInstanceRegisterEvents::add(uint64_t rscId) {
 
 void SorelInstanceRegisterEvents::finalize() {
   current_ = {};
-  // Updates first: when clients write, they read the old and the new value, which must not cause read events.
+  // Updates first: they copy the register's `read`, which must not report anything yet.
   std::ranges::stable_sort(open_, std::greater(), [](const auto& event) { return event->kind; });
   while (!open_.empty()) {
     describe(*open_.front());
