@@ -327,6 +327,10 @@ size_t MessageStream::takeHttp(std::string_view& input) {
     refuse(httpAnswer("403 Forbidden", "Pages from other hosts have no access."));
     return 0;
   }
+  if (digits.empty() && !isAnswer) {  // clients that don't know the length send the body in chunks
+    refuse(httpAnswer("411 Length Required", "Please send the length of the body as Content-Length."));
+    return 0;
+  }
   if (length > kMaxMessageBytes) {
     refuse(httpAnswer("413 Content Too Large", ""));
     return 0;

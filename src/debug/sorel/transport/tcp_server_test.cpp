@@ -96,6 +96,10 @@ TEST_F(SorelServer, SpeaksFramesHttpAndWebSockets) {
     page.send(post("Origin: http://localhost.example.com\r\n", kRegister));
     EXPECT_EQ(page.receiveAll().substr(0, 22), "HTTP/1.1 403 Forbidden");
 
+    kt::SocketTestClient chunks(port);
+    chunks.send("POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\n{}\r\n0\r\n\r\n");
+    EXPECT_TRUE(chunks.receiveAll().starts_with("HTTP/1.1 411 "));
+
     kt::SocketTestClient web(port);
     web.send(
         "GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
