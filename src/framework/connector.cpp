@@ -63,8 +63,8 @@ bool ConnectorBase::bind(ConnectorBase& other) {
   }
   to_.add(&other);
   other.from_.add(this);
-  ConnectorBase& puller = role_ == Role::Slave ? *this : other;
-  if (!puller.local_) puller.invalidate();
+  ConnectorBase& dependant = role_ == Role::Slave ? *this : other;
+  if (!dependant.local_) dependant.invalidate();
   return true;
 }
 

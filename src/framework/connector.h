@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/few.h"
+#include "framework/short_list.h"
 
 namespace kt {
 
@@ -108,8 +108,8 @@ class ConnectorBase {
   static void remove(BehaviourList& list, const Delegate& implementation);
   std::shared_ptr<const BehaviourList> getActiveBehaviourList();
   void gatherPeers(const std::shared_ptr<PeerGroup>& group);
-  const Few<ConnectorBase>& sources() const { return role_ == Role::Master ? from_ : to_; }
-  const Few<ConnectorBase>& dependants() const { return role_ == Role::Master ? to_ : from_; }
+  const ShortList<ConnectorBase>& sources() const { return role_ == Role::Master ? from_ : to_; }
+  const ShortList<ConnectorBase>& dependants() const { return role_ == Role::Master ? to_ : from_; }
   void invalidate();
 
   const Role role_;
@@ -117,8 +117,8 @@ class ConnectorBase {
   Port* const port_;
   const std::string_view name_;    // a string literal
   ConnectorBase* next_ = nullptr;  // in the port's list of behaviours
-  Few<ConnectorBase> to_;          // connected targets; for a peer, all connected peers
-  Few<ConnectorBase> from_;        // connected sources
+  ShortList<ConnectorBase> to_;    // connected targets; for a peer, all connected peers
+  ShortList<ConnectorBase> from_;  // connected sources
   BehaviourList own_;
   BehaviourList defaults_;
   std::shared_ptr<const BehaviourList> active_;  // null after a change, until it is needed

@@ -9,7 +9,8 @@ namespace kt {
 
 namespace {
 
-// Control characters, and at the same positions the letters that stand for them.
+// Control characters, and at the same positions the letters that stand for them. escape() writes the last
+// one, a form feed, as a number.
 constexpr std::string_view kControls = "\a\b\t\n\v\r\f", kLetters = "abtnvrf";
 
 bool isHexDigit(char character) { return std::isxdigit(static_cast<unsigned char>(character)); }
@@ -32,7 +33,7 @@ std::string escape(std::string_view text, bool isStrict) {
   for (size_t i = 0; i < text.size(); ++i) {
     const char character = text[i], next = i + 1 < text.size() ? text[i + 1] : '\0';
     const auto byte = static_cast<unsigned char>(character);
-    const size_t control = kControls.substr(0, 6).find(character);
+    const size_t control = kControls.substr(0, kControls.size() - 1).find(character);
     const bool isMisread = isStrict && (character == '@' || (character == '?' && next == '?'));
     if (control != std::string_view::npos) {
       result += {'\\', kLetters[control]};
@@ -75,15 +76,15 @@ std::string quoteIfNeeded(std::string_view text) {
   return "\"" + replaceAll(replaceAll(text, "\\", "\\\\"), "\"", "\\\"") + "\"";
 }
 
-void appendUtf8(std::string& text, uint32_t code) {
-  if (code >= 0xD800 && code < 0xE000) code = 0xFFFD;  // half of a surrogate pair
-  if (code < 0x80) {
-    text += static_cast<char>(code);
+void appendUtf8(std::string& text, uint32_t character) {
+  if (character >= 0xD800 && character < 0xE000) character = 0xFFFD;  // half of a surrogate pair
+  if (character < 0x80) {
+    text += static_cast<char>(character);
     return;
   }
-  const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-  text += static_cast<char>(0xFF00 >> (more + 1) | code >> 6 * more);
-  for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
+  const int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+  text += static_cast<char>(0xFF00 >> (more + 1) | character >> 6 * more);
+  for (int i = more - 1; i >= 0; --i) text += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
 }
 
 std::string_view commonPrefix(std::string_view a, std::string_view b) {

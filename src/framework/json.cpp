@@ -63,7 +63,7 @@ double JSONValue::getDouble() const {
 
 bool JSONValue::getBool() const {
   if (const bool* value = std::get_if<bool>(&content_)) return *value;
-  throw WrongType(typeName(), "true");
+  throw WrongType(typeName(), "true");  // messages name the truth value, not its type
 }
 
 const std::string& JSONValue::getString() const {

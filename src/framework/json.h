@@ -145,6 +145,7 @@ class JSONReader {
   explicit JSONReader(std::string_view text) : text_(text) {}
 
   /// If the text isn't a document, returns false; `value` is then null, and `errorText` says why and where.
+  /// With `allowTrailing`, anything may follow the document.
   bool parse(JSONValue& value, bool allowTrailing = false);
   /// "Error: Invalid value\nat line 0 column 5\n"; both count from 0.
   const std::string& errorText() const { return errorText_; }

@@ -29,9 +29,9 @@ int64_t parseInteger(std::string_view text, size_t* end, int base) {
   size_t i = std::min(text.find_first_not_of(kWhiteSpace), text.size());
   const bool negative = i < text.size() && text[i] == '-';
   if (negative || (i < text.size() && text[i] == '+')) ++i;
-  const int prefixed = at(i) != '0' ? 0 : at(i + 1) == 'x' ? 16 : at(i + 1) == 'b' ? 2 : 0;
-  if (base == 0) base = prefixed ? prefixed : at(i) == '0' ? 8 : 10;
-  if (base == prefixed) i += 2;
+  const int prefixBase = at(i) != '0' ? 0 : at(i + 1) == 'x' ? 16 : at(i + 1) == 'b' ? 2 : 0;
+  if (base == 0) base = prefixBase ? prefixBase : at(i) == '0' ? 8 : 10;
+  if (base == prefixBase) i += 2;
 
   uint64_t value = 0;
   const size_t first = i;

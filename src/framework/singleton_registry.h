@@ -61,7 +61,7 @@ class SingletonRegistry final : public eslapi::KUInterface {
   eslapi::KUInterfaceRegistry interfaces_{"SingletonRegistry"};
   std::mutex mutex_;
   std::map<std::string, Entry> entries_;
-  int holds_ = 1;
+  int holds_ = 1;  // one by the simulation, and one by each object that is in use
 };
 
 }  // namespace kt

@@ -14,8 +14,9 @@ namespace kt {
 
 /// The address by which other machines reach this host; 0 if it has no network.
 inline uint32_t hostAddress() {
+  constexpr uint32_t kElsewhere = 0xCB007101;  // 203.0.113.1, which is reserved for examples
   const FileDescriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_in address{.sin_family = AF_INET, .sin_port = 1, .sin_addr = {htonl(0xCB007101)}, .sin_zero = {}};
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 1, .sin_addr = {htonl(kElsewhere)}, .sin_zero = {}};
   socklen_t size = sizeof address;
   if (connect(socket.get(), reinterpret_cast<sockaddr*>(&address), size)) return 0;  // this sends nothing
   getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
@@ -24,14 +25,14 @@ inline uint32_t hostAddress() {
 
 class SocketTestClient {
  public:
-  explicit SocketTestClient(uint16_t port, int protocol = AF_INET)
-      : socket_(socket(protocol, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  explicit SocketTestClient(uint16_t port, int family = AF_INET)
+      : socket_(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     const timeval patience{60, 0};
     setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     const sockaddr_in ipv4{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
     const sockaddr_in6 ipv6{AF_INET6, htons(port), 0, in6addr_loopback, 0};
-    const void* const address = protocol == AF_INET ? static_cast<const void*>(&ipv4) : &ipv6;
-    const socklen_t size = protocol == AF_INET ? sizeof ipv4 : sizeof ipv6;
+    const void* const address = family == AF_INET ? static_cast<const void*>(&ipv4) : &ipv6;
+    const socklen_t size = family == AF_INET ? sizeof ipv4 : sizeof ipv6;
     connected_ = connect(socket_.get(), static_cast<const sockaddr*>(address), size) == 0;
   }
 

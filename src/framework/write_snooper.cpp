@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -110,7 +111,8 @@ void WriteSnooper::readConfiguration() {
   }
   if (const char* text = std::getenv("QUARNEL_WRITE_SNOOPER_LOG2_SIZE_IN_BYTES")) {
     const uint64_t log2 = parseNumber(text).value_or(0);
-    if (log2 >= 4 && log2 <= 27) slots_ = uint64_t{1} << (log2 - 4);
+    constexpr uint64_t kSlotLog2 = std::countr_zero(sizeof(Slot)), kHighestLog2 = 27;
+    if (log2 >= kSlotLog2 && log2 <= kHighestLog2) slots_ = uint64_t{1} << (log2 - kSlotLog2);
   }
   if (mode != 0) enable(static_cast<uint32_t>(mode));
   isConfigured_ = true;
@@ -148,7 +150,7 @@ bool WriteSnooper::enable(uint32_t mode) {
 // ---- Pages
 
 WriteSnooper::Slot& WriteSnooper::slotOf(uint64_t page) const {
-  uint64_t x = page >> 12;
+  uint64_t x = page >> 12;  // mixed, so that pages with regular distances don't share a slot
   x = (x ^ x >> 17) * 0x1870ff448b6fb45d;
   x ^= x >> 23;
   x ^= __builtin_bswap64(x);

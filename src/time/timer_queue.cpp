@@ -30,7 +30,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   void set(uint64_t ticks) override {
     removeFromQueue();
     due_ = queue_.callersTime() + Time{ticks};
-    order_ = queue_.settings_++;
+    order_ = queue_.nextOrder_++;
     queue_.pending_.insert(std::move(node_));
     queue_.update();
   }
@@ -84,7 +84,7 @@ std::unique_ptr<v1_scheduler::Timer> TimerQueue::create(const std::string& name,
 void TimerQueue::expire() {
   expected_.reset();
   expiring_ = true;
-  const uint64_t newer = settings_;
+  const uint64_t newer = nextOrder_;
   while (!pending_.empty()) {
     QueuedTimer* first = *pending_.begin();
     if (first->due_ > now() || first->order_ >= newer) break;

@@ -38,7 +38,7 @@ class TimerQueue {
   void update();
 
   Pending pending_;
-  uint64_t settings_ = 0;  // so far; gives timers with equal times their order
+  uint64_t nextOrder_ = 0;  // orders timers with equal times
   std::optional<uint64_t> expected_;
   bool expiring_ = false;
 };

@@ -92,8 +92,8 @@ bool Line::parseAttributes() {
     rest_.remove_prefix(1);
     skipBlanks();
     const std::string_view start = rest_;
-    bool goesOn = true;
-    while (goesOn && !rest_.empty()) {
+    bool continues = true;
+    while (continues && !rest_.empty()) {
       end = endOfToken(rest_);
       if (end == rest_.npos) return complain("Contians un-matched '\"'");
       const bool endsWithComma = rest_.substr(0, end).ends_with(',');
@@ -101,7 +101,7 @@ bool Line::parseAttributes() {
       attribute.value = start.substr(0, start.size() - rest_.size());
       skipBlanks();
       // A comma before or after the blanks continues a list.
-      goesOn = endsWithComma || rest_.starts_with(',');
+      continues = endsWithComma || rest_.starts_with(',');
     }
   }
   return true;

@@ -98,12 +98,13 @@ void applyGroupCpi(const CPIPerClassDatabase& database, const CpiDefinition& def
 
 /// Returns an opcode that matches the encoding, the smallest one if the prohibited pairs leave a choice.
 std::optional<uint32_t> exampleOf(const Encoding& encoding) {
-  uint32_t used = 0, shared = 0;  // bits of the prohibited masks
+  uint32_t used = 0, shared = 0;  // bits of any prohibited mask, and of more than one
   for (const ProhibitedPair& pair : encoding.prohibited) {
     shared |= used & pair.mask;
     used |= pair.mask;
   }
   uint32_t opcode = encoding.pattern.value;
+  // Bits that only one pair has get the opposite values, so that the pair doesn't match.
   for (const ProhibitedPair& pair : encoding.prohibited) opcode |= pair.mask & ~shared & ~pair.value;
 
   // Chooses the highest open bit, then those below. If no choice works, returns the bits that caused the

@@ -9,7 +9,7 @@
 namespace kt {
 
 template <class T>
-class Few {
+class ShortList {
  public:
   bool empty() const { return !first_; }
   size_t size() const { return empty() ? 0 : 1 + (others_ ? others_->size() : 0); }
@@ -38,7 +38,7 @@ class Few {
   }
 
   struct Iterator {
-    const Few* list;
+    const ShortList* list;
     size_t i;
     T* operator*() const { return (*list)[i]; }
     Iterator& operator++() { return ++i, *this; }
