@@ -47,7 +47,7 @@ std::vector<ParameterInfo> ComponentType::parameterInfos() const {
   std::vector<ParameterInfo> infos(parameters.begin(), parameters.end());
   if (!firstParameterId) return infos;
   for (uint32_t i = 0; i < infos.size(); ++i) {
-    infos[i].number = *firstParameterId + i;
+    infos[i].fixedId = *firstParameterId + i;
     if (infos[i].kind == ParameterInfo::Kind::Bool) infos[i].limits = {0, 1};
     if (infos[i].kind == ParameterInfo::Kind::Text) infos[i].limits = {0, 0};
   }
@@ -167,7 +167,7 @@ void WroughtComponent::keepInCheckpoints(
     std::function<void(cp::SerializationInterface& state, const cp::Files& files)> serialize) {
   if (!debugView_) fail(*this, "keepInCheckpoints is called before onBuilt");
   checkpoint_ = std::make_unique<cp::Checkpoint>(type_.name, &trace, std::move(serialize));
-  debugView_->further = checkpoint_.get();
+  debugView_->additionalInterface = checkpoint_.get();
 }
 
 void WroughtComponent::buildChild(const Child& row, const Params& given) {

@@ -162,7 +162,7 @@ std::unique_ptr<WroughtComponent> make(const Creation& creation) {
 enum class Exposure {
   Full,
   Listed,  // only their parameters, and only to users, not to debuggers
-  Traces
+  Traces   // nothing else
 };
 
 struct ComponentType {

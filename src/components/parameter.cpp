@@ -100,7 +100,7 @@ eslapi::KUMOParameterInfo_t ParameterInfo::record() const {
           .maxValue = limits.max,
           .defaultValue = defaultValue.number,
           // Types that number their parameters only give a default text for texts.
-          .defaultString = number && kind != Kind::Text ? "" : defaultValue.text};
+          .defaultString = fixedId && kind != Kind::Text ? "" : defaultValue.text};
 }
 
 ParameterValue ParameterInfo::valueOf(const eslapi::KUMOParameterValue_t& record) const {

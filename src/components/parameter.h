@@ -73,7 +73,7 @@ struct ParameterInfo {
   Limits limits;  // of integers; others have the full range
   std::string description;
   Change change = Change::AtStart;
-  std::optional<uint32_t> number = {};  // the position in its type, if that is the id
+  std::optional<uint32_t> fixedId = {};  // if the type numbers its parameters
 
   /// The value of a text. If the text isn't valid, returns nothing and sets `fault` to the reason.
   std::optional<ParameterValue> parse(std::string_view text, std::string& fault) const;
@@ -83,7 +83,7 @@ struct ParameterInfo {
   /// The default as a text, with numbers in decimal.
   std::string defaultText() const;
 
-  uint32_t id() const { return number ? *number : parameterId(name); }
+  uint32_t id() const { return fixedId ? *fixedId : parameterId(name); }
   // Conversions from and to the records of debuggers, plug-ins and listings.
   static ParameterInfo of(const eslapi::KUMOParameterInfo_t& record);
   eslapi::KUMOParameterInfo_t record() const;

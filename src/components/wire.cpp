@@ -91,10 +91,9 @@ void connect(WroughtComponent& component, const Wire& wire) {
     const std::string sourcePath = from.element(step), targetPath = to.element(step);
     const Target source = resolve(component, wire.from, sourcePath);
     const Target target = resolve(component, wire.to, targetPath);
-    // Two arrays must end together.
     const bool sourceEnds = from.endsAt(step, source.port), targetEnds = to.endsAt(step, target.port);
-    if ((sourceEnds || targetEnds) && (sourceEnds || !from.isArray()) && (targetEnds || !to.isArray()))
-      return;
+    const bool haveAllEnded = (sourceEnds || !from.isArray()) && (targetEnds || !to.isArray());
+    if ((sourceEnds || targetEnds) && haveAllEnded) return;  // two arrays must end together
     auto isMissing = [&](const Target& one, const WireEnd& end, const WireEnd& other, bool ends) {
       return ends || (!end.bind && (!one.port || (!one.behaviour.empty() && !other.bind)));
     };

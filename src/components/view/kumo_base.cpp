@@ -39,8 +39,9 @@ KUMOBase::KUMOBase(std::string instanceName, Component* simulation, ComponentTra
 KUInterface* KUMOBase::ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) {
   if (KUInterface* found = answerAs<KUMO>(this, ifName, minRev, actualRev)) return found;
   if (!ifName) return nullptr;
-  if (KUInterface* found = further ? further->ObtainInterface(ifName, minRev, actualRev) : nullptr)
-    return found;
+  if (additionalInterface) {
+    if (KUInterface* found = additionalInterface->ObtainInterface(ifName, minRev, actualRev)) return found;
+  }
   const std::string_view wanted = ifName;
   // The system trace asks every component for this, so avoid creating a registry for each.
   if (trace_ && wanted == ComponentTrace::name && minRev <= ComponentTrace::revision)

@@ -62,7 +62,7 @@ class KUMOBase : public eslapi::KUMO {
   CallbackObj callbacks;
 
   /// Another interface that belongs to the component, such as its checkpoint. Null for none.
-  eslapi::KUInterface* further = nullptr;
+  eslapi::KUInterface* additionalInterface = nullptr;
 
   RunControl executionControl;
 

@@ -72,12 +72,13 @@ KUMOReturn_t MemorySpaces::access(const KUMOAddress_t& start, uint32_t units, ui
   const DebugMemoryBlock* block = findBlock(start);
   if (!block) return KUMO_STATUS_ArgNotSupported;
   const uint32_t bytesPerMau = (spaces_[start.spaceId].bitsPerMau + 7) / 8;
-  const uint32_t maus = unitSize / bytesPerMau;
-  const bool isSupported = maus == 1 || std::ranges::find(block->unitSizes, maus) != block->unitSizes.end();
+  const uint32_t mausPerUnit = unitSize / bytesPerMau;
+  const bool isSupported =
+      mausPerUnit == 1 || std::ranges::find(block->unitSizes, mausPerUnit) != block->unitSizes.end();
   if (unitSize % bytesPerMau || !isSupported) return KUMO_STATUS_ArgNotSupported;
   if (!(block->*function)) return KUMO_STATUS_PermissionDenied;
 
-  const uint64_t room = (block->size - (start.addr - block->start)) / maus;
+  const uint64_t room = (block->size - (start.addr - block->start)) / mausPerUnit;
   const size_t size = size_t(std::min<uint64_t>(units, room)) * unitSize;
   const size_t done = (block->*function)(start.addr, data, size, unitSize, doSideEffects);
   *actual = uint32_t(done / unitSize);

@@ -38,7 +38,7 @@ struct DebugMemorySpace {
   uint64_t maxAddress = 0;
   std::vector<DebugMemoryBlock> blocks = {};
   bool isProgramMemory = false;
-  uint32_t bitsPerMau = 8;
+  uint32_t bitsPerMau = 8;  // MAU: minimal addressable unit
   uint8_t endianness = 1;
   uint8_t invariance = 0;
   bool isVirtualMemory = false;

@@ -30,7 +30,7 @@ struct Device : kt::KUMOBase {
                      .read = [&](uint64_t address, uint8_t* data, size_t size, uint32_t,
                                  bool) { return ram.copy(reinterpret_cast<char*>(data), size, address); }}},
          .isProgramMemory = true});
-    AddParameter({.info = {.name = "level", .limits = {-5, 5}, .change = kt::Change::AtRunTime, .number = 0},
+    AddParameter({.info = {.name = "level", .limits = {-5, 5}, .change = kt::Change::AtRunTime, .fixedId = 0},
                   .access = &parameter});
     features.handledBreakpoints = 1 << eslapi::KUMO_BPT_PROGRAM;
     trace.registerEventSource(worked);
