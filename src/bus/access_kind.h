@@ -10,6 +10,7 @@ namespace tq {
 /// The operation whose bit in `slave_config_t::kindMask` counts. Without sharing, ReadOnce, ReadClean and the
 /// like count as ReadNoSnoop: only other masters could tell the difference.
 inline uint32_t accessKind(Operation operation, const TransactionAttributes& attributes) {
+  // The number of an Operation for each Operation: without sharing, and with it.
   static constexpr uint8_t kinds[2][24] = {
       {0, 0, 0, 0, 0, 0, 6, 7, 8, 21, 21, 11, 11, 11, 11, 11, 11, 21, 18, 19, 20, 21, 22, 23},
       {1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23}};

@@ -77,7 +77,7 @@ void readRegister(benchmark::State& state) {
 BENCHMARK(readRegister);
 
 /// The first access to a page, which finds the route.
-void findWay(benchmark::State& state) {
+void findRoute(benchmark::State& state) {
   auto board = TestBoard::create();
   auto bus = board->createGenerator();
   auto& gate = board->gate();
@@ -88,7 +88,7 @@ void findWay(benchmark::State& state) {
     benchmark::DoNotOptimize(value);
   }
 }
-BENCHMARK(findWay);
+BENCHMARK(findRoute);
 
 }  // namespace
 }  // namespace tq

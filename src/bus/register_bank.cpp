@@ -47,12 +47,12 @@ void RegisterBank::addRegisters(const kt::ComponentType& type, Range offsets) {
                                             twice[1]->name.c_str(), twice[0]->offset));
   }
   for (const kt::Register* row : rows)
-    placeBits_ = std::min<uint32_t>(placeBits_, std::countr_zero(row->offset - offsets.first));
+    slotBits_ = std::min<uint32_t>(slotBits_, std::countr_zero(row->offset - offsets.first));
   uint16_t index = 0;
   for (const kt::Register* row : rows) {
     const uint64_t address = row->offset - offsets.first;
-    indices_.resize(address >> placeBits_);  // the previous register ends here, if not earlier
-    indices_.resize((address / 4 + 1) << (2 - placeBits_), ++index);
+    indices_.resize(address >> slotBits_);  // the previous register ends here, if not earlier
+    indices_.resize((address / 4 + 1) << (2 - slotBits_), ++index);
   }
 }
 

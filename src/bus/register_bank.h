@@ -95,10 +95,10 @@ class RegisterBank final : public Device {
   /// The register that contains the address, or null.
   template <class Access>
   const kt::Register* at(Transaction<Access> transaction) const {
-    const uint64_t place = transaction.address >> placeBits_;
+    const uint64_t slot = transaction.address >> slotBits_;
     const bool isBetweenWords =
         transaction.address % 4 && rulesFor<Access>().place == Place::IgnoredBetweenWords;
-    const uint16_t index = place < indices_.size() && !isBetweenWords ? indices_[place] : 0;
+    const uint16_t index = slot < indices_.size() && !isBetweenWords ? indices_[slot] : 0;
     if (index == 0) reportUnknown(transaction);
     return registers_[index];
   }
@@ -113,10 +113,10 @@ class RegisterBank final : public Device {
 
   kt::WroughtComponent& device_;
   const RegisterRules rules_;
-  // Few registers are spread over many addresses, so each place has only the index of its register.
-  std::vector<const kt::Register*> registers_{nullptr};  // index 0 is for places without a register
+  // Few registers are spread over many addresses, so each slot has only the index of its register.
+  std::vector<const kt::Register*> registers_{nullptr};  // index 0 is for slots without a register
   std::vector<uint16_t> indices_;
-  uint32_t placeBits_ = 2;  // a place is a word, or less if registers are closer together
+  uint32_t slotBits_ = 2;  // log2 of the bytes in a slot: a word, or less if registers are closer together
   const TransactionAttributes* attributes_ = &kNoAccess;
   uint32_t accessSize_ = 4;
   const RegisterHooks hooks_;

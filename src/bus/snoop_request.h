@@ -16,7 +16,7 @@ struct SnoopRequest {
   static constexpr uint32_t kWasUnique = 16;
 
   static constexpr uint64_t kNonSecure = uint64_t{1} << 63;  // in `start` and `end`
-  static constexpr uint64_t kAddress = kNonSecure / 2 - 1;
+  static constexpr uint64_t kAddress = kNonSecure / 2 - 1;   // the bit between them is reserved
 
   tq::Operation operation = tq::Operation::NoOperation;
   uint8_t* data = nullptr;

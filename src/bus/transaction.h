@@ -111,7 +111,7 @@ struct UserPayloadBase {
       : value(value), payload(payload), type(type) {}
   virtual ~UserPayloadBase() = default;
 
-  uint64_t value;
+  uint64_t value;  // given by the sender; 64 in the simulator's own payloads
   void* payload;
   uint32_t type;
 };

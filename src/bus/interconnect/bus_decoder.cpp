@@ -130,6 +130,7 @@ Tx_Result BusDecoder::access(DownstreamRequest<Access>& request) {
   const Range window = target->window;
   const uint64_t distance = address - target->range.first;
   const uint64_t offset = window == Range::all() ? distance : distance % window.size();
+  // The route is only valid up to where the window repeats.
   here.first = std::max(here.first, address - offset);
   here.last = std::min(here.last, address + std::min(window.last - window.first - offset, kTop - address));
   request.translate(here, window.first + offset - (address - here.first));
@@ -152,22 +153,22 @@ void BusDecoder::mapChangedBehind(const BusMapping& mapping, Range changed) {
   const Range range = mapping.range, window = mapping.window;
   const Range part = changed & window;
   if (part.empty()) return;
-  const size_t newer =
+  const size_t firstNewer =
       std::ranges::find(mappings_, &mapping, &std::unique_ptr<BusMapping>::get) - mappings_.begin() + 1;
   if (changed.contains(window) || range.size() / window.size() > kManyRepetitions) {
-    return tellMasters(range, newer);
+    return tellMasters(range, firstNewer);
   }
   const uint64_t end = range.last - range.first;
   for (uint64_t offset = part.first - window.first; offset <= end; offset += window.size()) {
     const uint64_t length = std::min(part.last - part.first, end - offset);
-    tellMasters({range.first + offset, range.first + offset + length}, newer);
+    tellMasters({range.first + offset, range.first + offset + length}, firstNewer);
     if (end - offset <= window.last - window.first) return;
   }
 }
 
-/// Tells the masters about a change, except for the parts that newer ranges hide.
-void BusDecoder::tellMasters(Range changed, size_t newer) {
-  for (; newer < mappings_.size() && !changed.empty(); ++newer) {
+/// Tells the masters about a change, except for the parts that newer ranges hide: those from this index on.
+void BusDecoder::tellMasters(Range changed, size_t firstNewer) {
+  for (size_t newer = firstNewer; newer < mappings_.size() && !changed.empty(); ++newer) {
     const Range hidden = mappings_[newer]->range;
     if (!hidden.overlaps(changed)) continue;
     if (hidden.first > changed.first) tellMasters({changed.first, hidden.first - 1}, newer + 1);

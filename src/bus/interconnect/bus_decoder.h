@@ -41,7 +41,7 @@ class BusDecoder final : public kt::WroughtComponent, public BusNode {
   void reportMisrouted();
   void bindUpstream(BusMapping& mapping);
   void mapChangedBehind(const BusMapping& mapping, Range changed);
-  void tellMasters(Range changed, size_t newer);
+  void tellMasters(Range changed, size_t firstNewer);
 
   AddressMapControl tqbus_m_range_;
   Bus tqbus_s_;

@@ -363,10 +363,10 @@ void TQBusExclusiveMonitor::traceTransaction(TransactionType type, const Master&
   uint64_t data = 0;
   if (record.beatSize() <= sizeof data && record.beats > 0)
     std::memcpy(&data, record.data, record.beatSize());
-  uint8_t response = 3;  // DECERR
-  if (result == Tx_Result::OK) response = type == TransactionType::STORE ? 0 : 1;
-  if (result == Tx_Result::EXABORT) response = 0;
-  if (result == Tx_Result::SLVERR) response = 2;
+  enum Response : uint8_t { OK, EXOKAY, SLVERR, DECERR } response = DECERR;
+  if (result == Tx_Result::OK) response = type == TransactionType::STORE ? OK : EXOKAY;
+  if (result == Tx_Result::EXABORT) response = OK;
+  if (result == Tx_Result::SLVERR) response = SLVERR;
   transactionTrace_.fire(static_cast<uint8_t>(type), master.id, master.nonSecure, request.address,
                          record.beatSize(), data, response);
 }

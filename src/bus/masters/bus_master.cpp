@@ -71,9 +71,8 @@ bool BusMaster::atomic(const TransactionAttributes& attributes, uint64_t address
     operation.response = Tx_Result::SLVERR;
     return false;
   }
-  constexpr uint32_t kUnusedByPayloads = 1u << 22;
   TransactionAttributes asRequest = attributes;
-  asRequest.set(kUnusedByPayloads, false);
+  asRequest.set(1u << 22, false);  // this bit and the next one are 0 in requests with a payload
   asRequest.userFlags &= ~1u;
   asRequest.requestFlags =
       (asRequest.requestFlags & ~TransactionAttributes::kClassMask) | TransactionAttributes::kPayloadClass;
