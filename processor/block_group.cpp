@@ -78,14 +78,14 @@ const BlockGroup::Block* BlockGroup::find(uint32_t pc) const {
 
 bool BlockGroup::isWorthIt() const { return loops_ || operations_ >= kLeastOperations; }
 
-std::array<int, 33> BlockGroup::registerWeights() const {
+std::array<int, Core::kRegisters> BlockGroup::registerWeights() const {
   std::vector<const Op*> loops;  // their last operations
   for (const Block& block : blocks_)
     for (const Op* op = block.first; op != block.end; ++op)
       if (isJump(op->operation) && op->operation != Operation::jalr && op->target &&
           op->target->pc <= op->pc && find(op->target->pc))
         loops.push_back(op);
-  std::array<int, 33> weights{};
+  std::array<int, Core::kRegisters> weights{};
   for (const Block& block : blocks_)
     for (const Op* op = block.first; op != block.end; ++op) {
       int weight = 1;
@@ -95,7 +95,7 @@ std::array<int, 33> BlockGroup::registerWeights() const {
       if (readsSecond(op->operation)) weights[op->rs2] += weight;
       if (writesResult(op->operation)) weights[op->rd] += weight;
     }
-  weights[0] = weights[32] = 0;
+  weights[0] = weights[Core::kNoResult] = 0;
   return weights;
 }
 

@@ -14,7 +14,7 @@ constexpr bool writesResult(Operation o) { return !isStore(o) && !isBranch(o); }
 constexpr bool alwaysJumps(Operation o) { return o == Operation::jal || o == Operation::jalr; }
 /// True for a jump that is most likely the return from a function.
 inline bool isReturn(const Core::Op& op) {
-  return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == 32;
+  return op.operation == Operation::jalr && op.rs1 == 1 && op.rd == Core::kNoResult;
 }
 
 class BlockGroup {
@@ -39,7 +39,7 @@ class BlockGroup {
 
   /// How much it helps to keep each of the target's registers in a host register; 0 for those that aren't
   /// used.
-  std::array<int, 33> registerWeights() const;
+  std::array<int, Core::kRegisters> registerWeights() const;
 
  private:
   void add(const Op* first);

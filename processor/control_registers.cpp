@@ -91,7 +91,8 @@ bool Core::readControlRegister(uint32_t number, uint32_t& value) const {
     if (row->rules.read) value = row->rules.read(*this);
     return true;
   }
-  // These must exist, but need no function: registers for memory protection and event counters.
+  // These must exist, but need no function: registers for memory protection and event counters, and
+  // mconfigptr.
   const auto within = [&](uint32_t first, uint32_t last) { return number >= first && number <= last; };
   return within(0x323, 0x33f) || within(0x3a0, 0x3ef) || within(0xb03, 0xb1f) || within(0xb83, 0xb9f) ||
          number == 0xf15;

@@ -61,7 +61,8 @@ int64_t CopyLoop::run(Core& core, const Core::Context& context, int64_t remainin
                                      remaining / length_ - 1);
   rounds = std::min<int64_t>(rounds, roundsInPage(target));
   if (copies_) rounds = std::min<int64_t>(rounds, roundsInPage(source));
-  if (rounds < 4 || target % unit_) return 0;
+  constexpr int64_t kFewestRounds = 4;  // fewer aren't worth the checks
+  if (rounds < kFewestRounds || target % unit_) return 0;
 
   const uintptr_t targetPage = context.pages[target / pageSize].write;
   if (!targetPage) return 0;

@@ -31,7 +31,7 @@ class CopyLoop {
   Place from_, to_;
   uint8_t value_ = 0;                // the register that is stored
   uint8_t left_ = 0, right_ = 0;     // the loop ends when these are equal
-  std::array<int32_t, 33> steps_{};  // what a round adds to each register
+  std::array<int32_t, Core::kRegisters> steps_{};  // what a round adds to each register
 };
 
 }  // namespace pexim

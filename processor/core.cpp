@@ -158,7 +158,7 @@ void Core::takeInterrupt() {
   if (std::exchange(nonMaskable_, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);
   if (privileged_ && !(mstatus_ & MIE)) return;
   const uint32_t pending = pendingInterrupts() & mie_;
-  for (const int number : {11, 3, 7})
+  for (const int number : {11, 3, 7})  // external, software and timer, in the order of their priority
     if (pending >> number & 1) return enterHandler(0x80000000 | number, 0);
 }
 

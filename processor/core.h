@@ -47,7 +47,7 @@ enum class Outcome : uint8_t {
   Done,
   Fault,
   ExclusiveFailed,  // an exclusive store after the reservation was lost
-  Abandoned,        // there was a reset during the access, or the core was sent elsewhere
+  Abandoned,        // the core was diverted during the access; see Core::watchForDiversion()
   NotServed,        // the core has to perform the atomic instruction itself
 };
 
@@ -59,7 +59,7 @@ class Surroundings {
   /// old value.
   virtual Outcome performAtomic(Access&, Operation) { return Outcome::NotServed; }
   /// The target calls its host, with the operation in a0 and its parameter in a1. The result goes to a0. If
-  /// there is none yet, the call is repeated when the core continues, unless it was sent elsewhere.
+  /// there is none yet, the call is repeated when the core continues, unless it was diverted.
   virtual std::optional<uint32_t> semihostingCall() = 0;
 
  protected:
@@ -91,8 +91,8 @@ class Core {
 
   void reset(uint32_t start);
   /// For code that lets others run in the middle of an instruction. The returned function tells whether the
-  /// core was sent elsewhere since: by a reset, another program, a restored one or a debugger's jump. If so,
-  /// the instruction must have no effect.
+  /// core was diverted since: by a reset, another program, a restored one or a debugger's jump. If so, the
+  /// instruction must have no effect.
   auto watchForDiversion() const {
     return [this, before = diversions_] { return diversions_ != before; };
   }
@@ -228,8 +228,10 @@ class Core {
   /// How many times a handler was entered.
   uint32_t traps() const { return traps_; }
 
-  /// The registers. Results for x0 go to one more register at the end, so that x0 stays 0.
-  std::array<uint32_t, 33> x{};
+  /// Results for x0 go to this additional register, so that x0 stays 0.
+  static constexpr uint8_t kNoResult = 32;
+  static constexpr int kRegisters = kNoResult + 1;
+  std::array<uint32_t, kRegisters> x{};
   uint32_t pc = 0;
 
   struct Op;

@@ -54,11 +54,11 @@ void Core::openPage(const Access& access) {
   if (access.kind == Access::Kind::Fetch) return;
   const uint32_t first = access.address & ~(Context::kPageSize - 1), last = first + Context::kPageSize - 1;
   Context::Page& page = context_->pages[first >> Context::kPageBits];
-  uintptr_t& way = access.kind == Access::Kind::Write ? page.write : page.read;
-  if (way) return;
+  uintptr_t& direct = access.kind == Access::Kind::Write ? page.write : page.read;
+  if (direct) return;
   for (const Watchpoint& watchpoint : watchpoints_)
     if (watchpoint.first <= last && watchpoint.last >= first) return;
-  way = reinterpret_cast<uintptr_t>(access.page) - first;
+  direct = reinterpret_cast<uintptr_t>(access.page) - first;
   openPages_.insert(first >> Context::kPageBits);
 }
 

@@ -128,7 +128,7 @@ TEST(Core, RunsBlocksLikeSingleInstructions) {
     const uint64_t before = blocks.core.cycles() - steps.core.cycles();
     ASSERT_EQ(blocks.core.run(10'000), Stop::Breakpoint);
     while (steps.core.pc < sizeof code - 8) ASSERT_EQ(steps.core.step(), Stop::Budget);
-    blocks.core.x[32] = steps.core.x[32];
+    blocks.core.x[Core::kNoResult] = steps.core.x[Core::kNoResult];
     ASSERT_EQ(blocks.core.x, steps.core.x) << "round " << round;
     ASSERT_EQ(blocks.core.pc, steps.core.pc);
     ASSERT_EQ(blocks.core.cycles() - steps.core.cycles(), before) << "round " << round;
@@ -188,7 +188,7 @@ TEST(Core, CopiesAndFillsLikeTheLoopsThatItReplaces) {
     }
     ASSERT_EQ(blocks.core.run(1 << 20), Stop::Breakpoint);
     while (steps.core.pc != blocks.core.pc) steps.core.step();
-    blocks.core.x[32] = steps.core.x[32];
+    blocks.core.x[Core::kNoResult] = steps.core.x[Core::kNoResult];
     EXPECT_EQ(blocks.core.x, steps.core.x) << to << ' ' << second << ' ' << size;
     EXPECT_EQ(blocks.core.cycles(), steps.core.cycles());
     EXPECT_EQ(
@@ -520,7 +520,7 @@ TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
     const uint64_t end = core.cycles() + 50'000;
     while (core.cycles() < end) advance(core, end - core.cycles());
     EXPECT_EQ(core.cycles(), end);
-    core.x[32] = 0;
+    core.x[Core::kNoResult] = 0;
     return core.x;
   };
   const auto whole = registersAfter([](Core& core, int64_t left) { core.run(left); });

@@ -106,6 +106,7 @@ const Core::Op* Core::findBlock(uint32_t address) {
 /// The same for a block of up to `limit` instructions. A single one is also returned if it can't be kept; it
 /// has to run at once.
 const Core::Op* Core::findDecoded(uint32_t address, int limit) {
+  // The lowest bit of an instruction's address is always 0.
   const uint64_t key = uint64_t(limit) << 32 | address | context_->codePrivileged;
   const bool passesBreakpoint = address == passBreakpointAt_;
   if (const Op* known = passesBreakpoint ? nullptr : code_->find(key)) return known;
@@ -124,7 +125,7 @@ const Core::Op* Core::findDecoded(uint32_t address, int limit) {
 }
 
 /// Decodes up to `limit` instructions in a row and returns the number of operations. Returns 0 if fetching
-/// the first one has trapped, or the core was sent elsewhere.
+/// the first one has trapped, or the core was diverted.
 int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
   BlockWriter block(first, refinements_);
   uint32_t known = 1, values[32] = {};  // registers with known values, and these values
@@ -149,7 +150,7 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
       block.add({.immediate = static_cast<int32_t>(at),
                  .pc = at,
                  .position = static_cast<uint8_t>(position - 1),
-                 .rd = 32,
+                 .rd = kNoResult,
                  .operation = Operation::jal});
       break;
     }
@@ -169,7 +170,7 @@ int Core::decode(uint32_t address, int limit, Op* first, CodePage& page) {
     block.add({.immediate = immediate,
                .pc = at,
                .position = static_cast<uint8_t>(position),
-               .rd = instruction.rd ? instruction.rd : uint8_t{32},
+               .rd = instruction.rd ? instruction.rd : kNoResult,
                .rs1 = instruction.rs1,
                .rs2 = instruction.rs2,
                .length = instruction.length,

@@ -39,7 +39,7 @@ struct Core::Op {
   int32_t immediate;  // of a jump: the address of its target
   uint32_t pc;
   uint8_t position;  // in the block, from 1
-  uint8_t rd, rs1, rs2;
+  uint8_t rd, rs1, rs2;  // instead of x0, `rd` is Core::kNoResult
   uint8_t length;
   Operation operation;
   mutable uint8_t runs;         // of the block that starts here, until it is translated

@@ -242,7 +242,7 @@ int indexIn(const Operation (&list)[n], Operation operation) {
 }
 
 bool computes(const Op& op) {  // whether the next one can use its result
-  return (isComputation(op.operation) || isLoad(op.operation)) && op.rd < 32;
+  return (isComputation(op.operation) || isLoad(op.operation)) && op.rd != Core::kNoResult;
 }
 
 bool commutes(Operation o) {
@@ -302,7 +302,7 @@ void Core::enterPart(const Op* block, int64_t instructions) {
                 .immediate = static_cast<int32_t>(next),
                 .pc = next,
                 .position = static_cast<uint8_t>(size),
-                .rd = 32,
+                .rd = kNoResult,
                 .operation = jal};
   enter(part, 0);
 }

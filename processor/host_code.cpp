@@ -330,7 +330,7 @@ class Writer final : HostRegisters {
 
   /// Sets the return address of a call.
   void link(const Op& op) {
-    if (op.rd == 32) return;
+    if (op.rd == Core::kNoResult) return;
     code_.mov(kA, op.pc + op.length);
     set(op.rd, kA);
   }

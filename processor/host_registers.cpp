@@ -10,9 +10,9 @@ namespace pexim {
 
 HostRegisters::HostRegisters(const Core& core, const BlockGroup& group, asmjit::CodeHolder& code)
     : core_(core), code_(&code) {
-  const std::array<int, 33> weights = group.registerWeights();
+  const std::array<int, Core::kRegisters> weights = group.registerWeights();
   std::vector<int> used;
-  for (int number = 0; number < 33; ++number)
+  for (int number = 0; number < Core::kRegisters; ++number)
     if (weights[number]) used.push_back(number);
   std::ranges::stable_sort(used, std::greater(), [&](int number) { return weights[number]; });
   for (size_t i = 0; i < std::min(std::size(kHomes), used.size()); ++i) homes_[used[i]] = kHomes[i];

@@ -47,10 +47,10 @@ class HostRegisters {
 
   const Core& core_;
   x86::Assembler code_;
-  std::array<Gp, 33> homes_;
+  std::array<Gp, Core::kRegisters> homes_;
 
  private:
-  std::array<bool, 33> isWritten_{};
+  std::array<bool, Core::kRegisters> isWritten_{};
 };
 
 }  // namespace pexim

@@ -187,7 +187,7 @@ uint32_t expand(uint32_t c) {
                                          bits(c, 4, 3) << 1 | bits(c, 2, 2) << 5,
                                      9);
 
-  switch (bits(c, 1, 0) << 3 | bits(c, 15, 13)) {
+  switch (bits(c, 1, 0) << 3 | bits(c, 15, 13)) {  // octal: the quadrant, and the function in it
     case 000: {  // c.addi4spn
       const uint32_t offset =
           bits(c, 12, 11) << 4 | bits(c, 10, 7) << 6 | bits(c, 6, 6) << 2 | bits(c, 5, 5) << 3;

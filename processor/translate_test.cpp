@@ -134,7 +134,7 @@ TEST(Translator, RunsLikeSingleInstructions) {
         steps.core.invalidate(0, ~0u);  // so that it decodes the present code
         steps.core.step();
       }
-      translated.core.x[32] = steps.core.x[32];
+      translated.core.x[Core::kNoResult] = steps.core.x[Core::kNoResult];
       ASSERT_EQ(translated.core.x, steps.core.x) << "program " << seed << ", slice " << slice;
       ASSERT_EQ(translated.core.pc, steps.core.pc) << "program " << seed << ", slice " << slice;
       for (const uint32_t place : {0xff0u, 0x20002ff0u, kData - 128})
