@@ -40,6 +40,7 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
   void fillPage(uint8_t* page) const;
   template <class Change>
   void changeRegions(Range range, Change change);
+  /// Makes masters forget the routes and the host memory that they know for these addresses.
   void takeBack(Range localAddresses);
   void resetAccesses() { ++resets_; }
 

@@ -53,5 +53,5 @@ class KnownRegions {
 
  private:
   const Ask ask_;
-  std::vector<AttributedRegion> regions_;  // the most recently used one first
+  std::vector<AttributedRegion> regions_;  // one that is used again moves to the front
 };
