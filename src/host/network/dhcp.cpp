@@ -9,6 +9,9 @@ namespace UserNetProxy {
 
 namespace {
 
+constexpr uint8_t kReply = 2;
+constexpr uint16_t kEthernet = 0x0106;           // the type of hardware addresses, and their length
+constexpr size_t kUnusedFields = 10 + 64 + 128;  // the rest of the hardware address; two names
 constexpr uint32_t kMagic = 0x63825363;
 constexpr uint32_t kLeaseSeconds = 86'400;
 constexpr Address kEveryone = ~Address{0};
@@ -35,16 +38,16 @@ enum Option : uint8_t {
 void DHCPv4::input(Bytes message) {
   stack_.dump("dhcpv4in", message);
   Cursor cursor(message);
-  cursor.u8();
-  const bool isEthernet = cursor.u16() == 0x0106;
-  cursor.u8();
+  cursor.u8();  // request or reply
+  const bool isEthernet = cursor.u16() == kEthernet;
+  cursor.u8();  // hops
   Client client{.transaction = cursor.u32()};
-  cursor.u32();
+  cursor.u32();  // seconds and flags
   const Address current = cursor.u32();
-  cursor.take(8);
+  cursor.take(8);  // addresses that only a server fills in
   client.relay = cursor.u32();
   std::ranges::copy(cursor.take(client.mac.size()), client.mac.begin());
-  cursor.take(10 + 64 + 128);
+  cursor.take(kUnusedFields);
   if (cursor.u32() != kMagic || !isEthernet) return;
 
   const Address gateway = stack_.ipv4.subnet().gateway();
@@ -105,9 +108,9 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
   const IPv4& ipv4 = stack_.ipv4;
   const Address gateway = ipv4.subnet().gateway();
   PacketBuffer message;
-  message.u8(2).u16(0x0106).u8(0).u32(client.transaction).u32(0);
+  message.u8(kReply).u16(kEthernet).u8(0).u32(client.transaction).u32(0);
   message.u32(destination == kEveryone ? 0 : destination).u32(yours).u32(gateway).u32(client.relay);
-  message.append(client.mac).zeros(10 + 64 + 128).u32(kMagic);
+  message.append(client.mac).zeros(kUnusedFields).u32(kMagic);
 
   const auto add = [&message](Option code, Bytes data) {
     if (data.empty()) return;  // clients may refuse a message with an empty option
@@ -135,7 +138,7 @@ void DHCPv4::answer(Type type, const Client& client, Address destination, Addres
   }
   message.u8(End);
   stack_.dump("dhcpv4out", message);
-  stack_.udp.output(gateway, 67, destination, 68, message);
+  stack_.udp.output(gateway, kServerPort, destination, kClientPort, message);
 }
 
 std::vector<uint8_t> encodeDomains(const std::vector<std::string>& domains) {
@@ -149,7 +152,7 @@ std::vector<uint8_t> encodeDomains(const std::vector<std::string>& domains) {
     auto ends = written;
     while (!labels.empty()) {
       const auto [end, isNew] = ends.try_emplace(kt::join(labels, "."), encoded.size() + name.size());
-      if (!isNew) {
+      if (!isNew) {  // refers to the place where this ending was written
         name.push_back(static_cast<uint8_t>(0xC0 | end->second >> 8));
         name.push_back(static_cast<uint8_t>(end->second));
         break;

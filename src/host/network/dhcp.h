@@ -15,6 +15,8 @@ class Stack;
 
 class DHCPv4 {
  public:
+  static constexpr uint16_t kServerPort = 67, kClientPort = 68;
+
   DHCPv4(Stack& stack, std::vector<std::string> searchList)
       : stack_(stack), searchList_(std::move(searchList)) {}
 

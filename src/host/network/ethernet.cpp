@@ -10,6 +10,8 @@ namespace {
 
 constexpr MacAddress kOurs{0x0A, 0x3C, 0x51, 0xEF, 0xFF, 0xFF};
 constexpr MacAddress kEveryone{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+// In ARP packets. The addresses have 6 bytes for Ethernet, and 4 for IPv4.
+constexpr uint16_t kEthernet = 1, kAddressLengths = 0x0604;
 constexpr size_t kMostAddresses = 256;  // limits the memory that a target can use
 
 /// The value for an address. If the table is full, another address loses its value.
@@ -43,8 +45,7 @@ void Ethernet::input(Bytes frame) {
 
 void Ethernet::inputARP(Cursor packet) {
   stack_.dump("arpin", packet.rest());
-  constexpr uint16_t kEthernet = 1;
-  if (packet.u16() != kEthernet || packet.u16() != IPv4 || packet.u16() != 0x0604) return;
+  if (packet.u16() != kEthernet || packet.u16() != IPv4 || packet.u16() != kAddressLengths) return;
   const uint16_t operation = packet.u16();
   const MacAddress senderMac = readMac(packet);
   const Address sender = packet.u32();
@@ -60,7 +61,7 @@ void Ethernet::inputARP(Cursor packet) {
 
 void Ethernet::sendARP(Operation operation, Address sender, const MacAddress& targetMac, Address target) {
   PacketBuffer packet;
-  packet.u16(1).u16(IPv4).u16(0x0604).u16(operation);
+  packet.u16(kEthernet).u16(IPv4).u16(kAddressLengths).u16(operation);
   packet.append(kOurs).u32(sender).append(targetMac).u32(target);
   stack_.dump("arpout", packet);
   send(targetMac, ARP, packet);

@@ -8,6 +8,8 @@
 
 namespace {
 
+/// The settings of the port "state". To use one, the controller writes its number, and then writes or reads
+/// its value.
 enum State : uint64_t { None, Worker, Offload, Reserved, StationAddress };
 enum WorkerState : uint64_t { Stopped = 1, Running = 2 };
 

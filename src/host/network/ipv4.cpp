@@ -11,6 +11,8 @@ namespace UserNetProxy {
 namespace {
 
 constexpr size_t kHeader = 20;
+// The places of fields in the header.
+constexpr size_t kLengthAt = 2, kFragmentAt = 6, kProtocolAt = 9, kChecksumAt = 10, kSourceAt = 12;
 constexpr size_t kLongestPacket = 65535;
 constexpr size_t kLongestInFrame = 1500;
 constexpr size_t kQuotedData = 64;
@@ -85,10 +87,10 @@ void IPv4::input(Cursor packet) {
   if (assemble({source, destination, identification}, flagsAndOffset, timeToLive, payload, assembled)) {
     PacketBuffer complete;
     complete.append(whole.first(header)).append(assembled);
-    complete.setU16(2, static_cast<uint16_t>(complete.size()));
-    complete.setU16(6, 0);
-    complete.setU16(10, 0);
-    complete.setU16(10, internetChecksum(Bytes(complete).first(header)));
+    complete.setU16(kLengthAt, static_cast<uint16_t>(complete.size()));
+    complete.setU16(kFragmentAt, 0);
+    complete.setU16(kChecksumAt, 0);
+    complete.setU16(kChecksumAt, internetChecksum(Bytes(complete).first(header)));
     stack_.dump("ipv4in", complete);
     deliver(protocol, source, destination, assembled, quote);
   }
@@ -145,7 +147,7 @@ void IPv4::output(Address source, Address destination, Protocol protocol, Bytes 
     packet.u8(0x45).u8(0x10).u16(static_cast<uint16_t>(kHeader + size)).u16(identification);
     packet.u16(static_cast<uint16_t>(offset / 8 | (isLast ? 0 : kMoreFragments)));
     packet.u8(64).u8(static_cast<uint8_t>(protocol)).u16(0).u32(source).u32(destination);
-    packet.setU16(10, internetChecksum(packet));
+    packet.setU16(kChecksumAt, internetChecksum(packet));
     return packet.append(payload.subspan(offset, size));
   };
   const PacketBuffer whole = packetOf(0, payload.size());
@@ -196,11 +198,11 @@ void IPv4::sendProblem(Problem problem, Bytes quote) {
   // Never reports a problem with a message about a problem: this could go on forever.
   constexpr uint8_t kEchoRequest = 8;
   const size_t header = 4 * (quote[0] & 0xF);
-  const bool isMessage = quote[9] == static_cast<uint8_t>(Protocol::ICMP);
+  const bool isMessage = quote[kProtocolAt] == static_cast<uint8_t>(Protocol::ICMP);
   if (isMessage && (quote.size() <= header || quote[header] != kEchoRequest)) return;
   PacketBuffer message;
   message.u16(static_cast<uint16_t>(problem)).u16(0).u32(0).append(quote);
-  outputICMP(subnet_.gateway(), Cursor(quote.subspan(12)).u32(), std::move(message));
+  outputICMP(subnet_.gateway(), Cursor(quote.subspan(kSourceAt)).u32(), std::move(message));
 }
 
 void IPv4::outputICMP(Address source, Address destination, PacketBuffer message) {

@@ -159,6 +159,7 @@ void TCP::output(const ConnectionKey& key, const Segment& segment) {
   bytes.u16(key.remotePort).u16(key.targetPort).u32(segment.sequence).u32(segment.acknowledgement);
   bytes.u8(hasOptions ? 0x70 : 0x50).u8(segment.flags).u16(static_cast<uint16_t>(segment.window));
   bytes.u16(0).u16(segment.urgent);
+  // Each option follows its kind and its length. The last byte fills the word.
   if (hasOptions) bytes.u16(0x0204).u16(segment.maxSegmentSize).u16(0x0303).u8(segment.windowShift).u8(0);
   bytes.append(segment.data);
   bytes.setU16(16, IPv4::checksum(key.remote, key.target, Protocol::TCP, bytes));

@@ -17,7 +17,7 @@ namespace UserNetProxy {
 
 namespace {
 
-constexpr uint64_t kFirstRetransmission = 3000, kProbeInterval = 100, kLingerTime = 120'000;
+constexpr uint64_t kFirstRetransmission = 3000, kProbeInterval = 100, kLingerTime = 120'000;  // milliseconds
 constexpr int kMostRetransmissions = 6;
 constexpr uint16_t kMaxSegmentSize = 1460, kMinSegmentSize = 64;
 

@@ -16,9 +16,9 @@ namespace UserNetProxy {
 namespace {
 
 constexpr size_t kHeader = 8;
-constexpr uint64_t kIdleTime = 300'000;
+constexpr uint64_t kIdleTime = 300'000;  // milliseconds
 constexpr size_t kMostFlows = 200;  // each needs a file descriptor
-constexpr uint16_t kNameServerPort = 53, kDHCPServerPort = 67, kDHCPClientPort = 68;
+constexpr uint16_t kNameServerPort = 53;
 
 }  // namespace
 
@@ -98,7 +98,7 @@ void UDP::input(Address source, Address destination, Bytes datagram) {
 
   const Place place = stack_.ipv4.classify(destination);
   const bool isForUs = place == Place::Everyone || destination == stack_.ipv4.subnet().gateway();
-  if (isForUs && sourcePort == kDHCPClientPort && destinationPort == kDHCPServerPort) {
+  if (isForUs && sourcePort == DHCPv4::kClientPort && destinationPort == DHCPv4::kServerPort) {
     return stack_.dhcp.input(data);
   }
   const bool asksNameServer = place != Place::Remote;

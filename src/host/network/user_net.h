@@ -18,7 +18,7 @@ class UserNet final : public VEPBackend {
       : VEPBackend(owner, std::move(receiver)), settings_(std::move(settings)) {}
   ~UserNet() override { stop(); }
 
-  /// Takes effect at the next start.
+  /// Takes effect at the next start. Bit 4 can't be set.
   void setOffload(uint32_t value) override { VEPBackend::setOffload(value & ~0x10u); }
 
   bool sendFrame(std::span<const uint8_t> frame) override { return !isRunning() || fromTarget_.push(frame); }
