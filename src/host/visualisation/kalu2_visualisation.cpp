@@ -11,9 +11,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint32_t kTicks = 5;  // of the 50 Hz clock
+// The lead over real time is calculated after every period. In between, the simulation often waits a little.
 constexpr milliseconds kPeriod = 100ms;
-constexpr double kPace = 0.002;  // seconds
+constexpr uint32_t kTicksPerPeriod = 5;  // of the 50 Hz clock
+constexpr double kWaitInterval = 0.002;  // simulated seconds
 
 /// The switches are connected in reverse order.
 uint8_t reverseBits(uint8_t bits) {
@@ -91,8 +92,8 @@ void KALU2_Visualisation::onInit() {
 }
 
 void KALU2_Visualisation::onReset(int) {
-  startStep(Clock::now());
-  timer.set(kTicks);
+  startPeriod(Clock::now());
+  timer.set(kTicksPerPeriod);
   if (panel_) panel_->restart(ticks.getValue(), simulatedTime());
 }
 
@@ -146,7 +147,7 @@ milliseconds KALU2_Visualisation::simulatedTime() const {
   return milliseconds(kt::ticksToCycles(scheduler_.getCurrentTime(), 1000, scheduler_));
 }
 
-void KALU2_Visualisation::startStep(Clock::time_point now) {
+void KALU2_Visualisation::startPeriod(Clock::time_point now) {
   lastCall_ = now;
   lastSimulatedTime_ = simulatedTime();
   if (state_.limitsRate) pace_->set(0);
@@ -157,8 +158,8 @@ uint32_t KALU2_Visualisation::limitRate() {
   // After a long halt of the host, the simulation doesn't catch up completely.
   const nanoseconds passed = std::min<nanoseconds>(now - lastCall_, 1s);
   ahead_ = state_.limitsRate ? std::clamp<nanoseconds>(ahead_ - passed + kPeriod, -1s, 500ms) : 0s;
-  startStep(now);
-  return kTicks;
+  startPeriod(now);
+  return kTicksPerPeriod;
 }
 
 /// Waits until real time has caught up with simulated time, so often that nobody notices the steps.
@@ -168,5 +169,5 @@ uint64_t KALU2_Visualisation::waitForRealTime() {
   auto& tasks = kt::TaskQueue::instance();
   const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - lastSimulatedTime_);
   if (due > Clock::now()) tasks.serveUntil([&] { return tasks.isStopping(); }, due);
-  return kt::secondsToTicks(kPace, scheduler_);
+  return kt::secondsToTicks(kWaitInterval, scheduler_);
 }

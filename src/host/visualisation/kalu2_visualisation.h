@@ -36,7 +36,7 @@ class KALU2_Visualisation final : public kt::ComponentWithSchedulerAccess {
   uint32_t userButtons() const;
   void drawDisplay(uint64_t pixel);
   tq::Tx_Result writeVGA(tq::WriteTransaction transaction);
-  void startStep(Clock::time_point now);
+  void startPeriod(Clock::time_point now);
   uint32_t limitRate();
   uint64_t waitForRealTime();
 

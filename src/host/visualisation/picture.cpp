@@ -14,19 +14,23 @@ Picture Picture::load(const char* file) {
   const std::string data(std::istreambuf_iterator<char>(stream), {});
   const auto byte = [&](size_t place) -> uint8_t { return place < data.size() ? data[place] : 0; };
   const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
+  // The places of fields in the file's two headers.
+  constexpr size_t kPixelsAt = 10, kHeaderSizeAt = 14, kWidthAt = 18, kHeightAt = 22, kBitsAt = 28,
+                   kCompressionAt = 30;
   constexpr int kLongest = 4096;  // a damaged file may claim gigabytes
-  if (byte(28) != 8 || byte(30) != 1 || number(18) > kLongest || number(22) > kLongest) {
+  if (byte(kBitsAt) != 8 || byte(kCompressionAt) != 1 || number(kWidthAt) > kLongest ||
+      number(kHeightAt) > kLongest) {
     std::fprintf(stderr, "The window lacks a picture: %s %s\n", file,
                  stream.is_open() ? "isn't a run-length encoded BMP file with 256 colours" : "can't be read");
     return {};
   }
-  const int colours = 14 + number(14);  // they follow two headers
+  const int colours = 14 + number(kHeaderSizeAt);  // they follow the headers, the first of which has 14 bytes
   const auto colour = [&](int index) {
     return number(colours + 4 * index) | byte(colours + 4 * index + 2) << 16;
   };
-  Picture picture(number(18), number(22));
+  Picture picture(number(kWidthAt), number(kHeightAt));
   int x = 0, y = picture.height() - 1;  // from the lowest row upwards
-  for (size_t place = number(10); y >= 0; place += 2) {
+  for (size_t place = number(kPixelsAt); y >= 0; place += 2) {
     const int count = byte(place), value = byte(place + 1);
     if (count > 0) {
       picture.fill({x, y, count, 1}, colour(value));
