@@ -8,6 +8,19 @@ namespace {
 
 constexpr uint8_t kWriteAddress = 0x82, kReadAddress = 0x83;  // of the touch controller
 
+/// The touch controller's registers, as far as they hold more than a fixed value.
+enum Register : uint8_t {
+  InterruptControl = 0x09,
+  InterruptEnable = 0x0A,
+  InterruptStatus = 0x0B,
+  Control = 0x40,  // whether the pen is down, and the format of packed positions
+  Configuration = 0x41,
+  X = 0x4D,
+  Y = 0x4F,
+  Pressure = 0x51,
+  PackedPosition = 0xD7,
+};
+
 }  // namespace
 
 const kt::ComponentType& KALU2_TouchScreen::type() {
@@ -119,16 +132,16 @@ KALU2_TouchScreen::Value KALU2_TouchScreen::readRegister() {
       return {0x0811, 2};
     case 0x02:
       return {0x03};
-    case 0x09:
+    case InterruptControl:
       return {interruptControl_};
-    case 0x0A:
+    case InterruptEnable:
       return {interruptEnable_};
-    case 0x0B:
+    case InterruptStatus:
       if (TouchPenDown.getValue()) interruptStatus_ = (interruptStatus_ & 0xEF) | 0x03;
       return {interruptStatus_};
-    case 0x40:
+    case Control:
       return {control_ | (TouchPenDown.getValue() ? 0x80u : 0)};
-    case 0x41:
+    case Configuration:
       return {configuration_};
     case 0x42:
     case 0x44:
@@ -138,15 +151,15 @@ KALU2_TouchScreen::Value KALU2_TouchScreen::readRegister() {
     case 0x4B:
       return {1};
     case 0x4C:
-    case 0x4D:
+    case X:
       return {TouchX.getValue(), 2};
-    case 0x4F:
+    case Y:
       return {TouchY.getValue(), 2};
-    case 0x51:
+    case Pressure:
       return {pressure()};
     case 0x52:
     case 0x57:
-    case 0xD7:
+    case PackedPosition:
       return packedPosition();
     default:
       return {0};
@@ -172,19 +185,19 @@ KALU2_TouchScreen::Value KALU2_TouchScreen::packedPosition() {
 
 void KALU2_TouchScreen::writeRegister(uint8_t value) {
   switch (index_) {
-    case 0x09:
+    case InterruptControl:
       interruptControl_ = value;
       break;
-    case 0x0A:
+    case InterruptEnable:
       interruptEnable_ = value;
       break;
-    case 0x0B:
+    case InterruptStatus:
       interruptStatus_ &= ~value;
       break;
-    case 0x40:
+    case Control:
       control_ = value;
       break;
-    case 0x41:
+    case Configuration:
       configuration_ = value;
   }
 }

@@ -61,6 +61,7 @@ const kt::ComponentType& QD903_DMAC::type() {
                       {0x030, "Configuration", readsWrites(&T::configuration_, &T::writeConfiguration),
                        "Configuration"},
                       {0x034, "Sync", &T::sync_, "Synchronisation", {.writable = 0xFFFF}}},
+        // These identify the device.
         .unlistedRegisters = {{0xFE0, "", kt::constant(0x80), ""},
                               {0xFE4, "", kt::constant(0x10), ""},
                               {0xFE8, "", kt::constant(0x14), ""},

@@ -18,6 +18,7 @@ namespace {
 
 constexpr char kMagic = 'S';
 constexpr size_t kHeader = 4, kLongestMessage = 2048;
+constexpr uint8_t kSetupVersion = 1, kSetupSize = 28;
 
 struct Server {
   std::string host = "127.0.0.1";
@@ -67,10 +68,10 @@ void PktPipe::configure(const Setup& setup) {
   if (setup == setup_) return;
   setup_ = setup;
   std::vector<uint8_t> record{
-      1, 0, 0, 0, 28, 0, 0, 0, setup.promiscuous, setup.receives, setup.allMulticasts};
+      kSetupVersion, 0, 0, 0, kSetupSize, 0, 0, 0, setup.promiscuous, setup.receives, setup.allMulticasts};
   record.insert(record.end(), setup.multicastTable.begin(), setup.multicastTable.end());
   record.insert(record.end(), setup.station.begin(), setup.station.end());
-  record.resize(28);
+  record.resize(kSetupSize);
   send(ClientSetup, record);
 }
 

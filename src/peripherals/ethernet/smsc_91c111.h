@@ -96,6 +96,6 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   kt::FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
   bool loopback_ = false;  // sent frames come back, and none reach the network
-  bool interrupts_ = false;
+  bool interrupts_ = false;  // the level of the interrupt line
   bool hasWarned_ = false;
 };

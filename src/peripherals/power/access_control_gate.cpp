@@ -47,6 +47,7 @@ void KESTR_AccessControlGate::close(kt::Signal::State state) {
 }
 
 void KESTR_AccessControlGate::powerChanged(bool& isOn, uint32_t status) {
+  // In units of version 0.8. The board's are later, but no traffic depends on them.
   constexpr uint32_t kOn = 0x40;
   const bool turnsOn = (status & 0xFFFF) == kOn;
   if (std::exchange(isOn, turnsOn) == turnsOn || !enabled) return;

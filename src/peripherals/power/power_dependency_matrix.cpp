@@ -74,7 +74,8 @@ const kt::ComponentType& PDCM::type() {
 }
 
 void PDCM::setState(uint32_t bit, uint32_t mode) {
-  const bool isOn = mode == (ppu_version == 0 ? 0x40 : 0x100);
+  const uint32_t on = ppu_version == 0 ? 0x40 : 0x100;  // each mode has a bit
+  const bool isOn = mode == on;
   on_ = isOn ? on_ | bit : on_ & ~bit;
   updateRequests();
 }

@@ -262,7 +262,7 @@ void PPUv1::onReset(int) {
   powerIsDynamic_ = default_pwr_dyn_en;
   operatingIsDynamic_ = default_op_dyn_en;
   waitsToDescend_ = wasLocked_ = lockEnabled_ = delayedWakePending_ = false;
-  reportedMode_ = 1;
+  reportedMode_ = OffEmulated;
   setModes(PWPR, {default_power_state_on ? On : Off, default_op_policy});
   at(PWPR) |= default_pwr_dyn_en * kPowerDynamic | default_op_dyn_en * kOperatingDynamic;
   powerdown.drive(!default_power_state_on);

@@ -124,7 +124,7 @@ class PPUv1 final : public kt::WroughtComponent {
   uint32_t deviceActivity_ = 1 << Off;
   uint32_t wakeActivity_ = 1 << Off;
   std::optional<kt::Signal::State> wakeRequest_;
-  uint32_t reportedMode_ = 1;
+  uint32_t reportedMode_ = OffEmulated;  // no unit starts in this mode, so the first one is always reported
   bool delayedWakePending_ = false;
   kt::AsyncSignal delayedWake_{[this] { delayedWakeUp(); }};
   kt::AsyncSignal statusUpdate_{[this] { reportStatus(); }};

@@ -109,11 +109,12 @@ class KESTR3_MemoryProtectionController final : public MemoryProtectionControlle
 
  private:
   static constexpr uint32_t kGateResponse = 1u << 16;
+  static constexpr uint32_t kGatePresent = 1u << 23;
 
   bool isDisabled() const override { return !GATE_PRESENT; }
   bool refusesWhileGated() const override { return control_ & kGateResponse; }
   uint32_t writableControlBits() const override;
-  uint32_t controlAfterReset() const override { return kAutoIncrement | uint32_t{GATE_PRESENT} << 23; }
+  uint32_t controlAfterReset() const override { return kAutoIncrement | (GATE_PRESENT ? kGatePresent : 0); }
   bool isInterruptSetLocked() const override { return isLocked(); }
   bool answersWithError() const override { return securityResponse_ & 1; }
   void capture(const Access& refused) override;

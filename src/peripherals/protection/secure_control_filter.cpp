@@ -103,12 +103,15 @@ constexpr Region kSubsystem[] = {
     {0xE0000000, 0xEFFFFFFF, NonSecure}, {0xF0001000, 0xFFFFFFFF, Secure},
 };
 
+// Values of the parameter `platform_type`.
+constexpr uint32_t kBoardType = 0, kSubsystemType = 4;
+
 /// Returns the first region that contains the address. Addresses without a region are open.
 Region regionOf(uint64_t address, uint32_t platformType) {
   if (address > 0xFFFFFFFF) return {0, 0, Secure};
   std::span<const Region> regions = kEarlierSubsystems;
-  if (platformType == 0) regions = kBoard;
-  if (platformType == 4) regions = kSubsystem;
+  if (platformType == kBoardType) regions = kBoard;
+  if (platformType == kSubsystemType) regions = kSubsystem;
   const auto found = std::ranges::find_if(
       regions, [&](const Region& region) { return region.first <= address && address <= region.last; });
   return found == regions.end() ? Region{0, 0, NonSecure, Kind::Open} : *found;

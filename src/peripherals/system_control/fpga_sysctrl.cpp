@@ -80,9 +80,10 @@ void FPGA_SysCtrl::writeLeds(uint32_t value) {
 }
 
 void FPGA_SysCtrl::writeMisc(uint32_t value) {
+  constexpr uint32_t kSelectDisplay = 1 << 0, kReleaseDisplayFromReset = 1 << 3;
   misc_ = value;
-  LCD_RESET.drive(!(value & 1 << 3));
-  LCD_CS.drive(value & 1);
+  LCD_RESET.drive(!(value & kReleaseDisplayFromReset));
+  LCD_CS.drive(value & kSelectDisplay);
 }
 
 void FPGA_SysCtrl::writePrescale(uint32_t value) {

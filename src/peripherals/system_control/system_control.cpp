@@ -25,6 +25,7 @@ constexpr struct {
     {12, "cpu0_lockup_reset_request"},        {13, "cpu1_lockup_reset_request"},
     {14, "cpu2_lockup_reset_request"},        {15, "cpu3_lockup_reset_request"},
 };
+constexpr uint32_t kPowerOn = 1 << 0;       // in the reset syndrome
 constexpr uint32_t kWarmRequests = 0x0FE0;  // all others cause a power-on reset
 constexpr uint32_t kVectorTable = 0x10000000;
 
@@ -113,7 +114,7 @@ void KESTR3_SystemControl::onInit() { powerMatrix_.reset(busmaster_control.creat
 void KESTR3_SystemControl::onReset(int level) {
   if (level == 0) {
     // A reset that was requested here keeps its cause in the syndrome.
-    if (!std::exchange(coldRequested_, false)) syndrome_ = 1;
+    if (!std::exchange(coldRequested_, false)) syndrome_ = kPowerOn;
     mask_ = 0;
     retained_ = 0;
     resetVectorTables();
@@ -140,7 +141,8 @@ void KESTR3_SystemControl::updateDebugAuthenticationOutputs() {
 }
 
 void KESTR3_SystemControl::requestSoftwareReset(uint32_t value) {
-  setRequest(kSoftwareRequest, value & 1 << 9);
+  constexpr uint32_t kReset = 1 << 9;
+  setRequest(kSoftwareRequest, value & kReset);
 }
 
 void KESTR3_SystemControl::setRequest(uint32_t bit, bool active) {

@@ -41,7 +41,7 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
     bool enabled = false;
     bool masked = false;
     bool reached = false;
-    bool interrupts = false;
+    bool interrupts = false;   // the level of its interrupt line
     uint64_t nextCompare = 0;  // the compare value in auto-increment mode
     uint32_t reload = 0;
     bool reloads = false;

@@ -4,6 +4,13 @@
 #include "peripherals/identification.h"
 #include "time/clock_divider.h"
 
+namespace {
+
+// Bits of the simple timer's control register.
+constexpr uint32_t kEnable = 1 << 0, kInterruptEnable = 1 << 3;
+
+}  // namespace
+
 const kt::ComponentType& TALAX_Timer::type() {
   using T = TALAX_Timer;
   static const kt::ComponentType type{
@@ -33,14 +40,14 @@ void TALAX_Timer::onReset(int) { counter_->writeControl(CounterModule::kPeriodic
 
 uint32_t TALAX_Timer::readControl() const {
   const uint32_t control = counter_->control();
-  return (control & CounterModule::kEnable ? 1 : 0) |
-         (control & CounterModule::kInterruptEnable ? 1 << 3 : 0);
+  return (control & CounterModule::kEnable ? kEnable : 0) |
+         (control & CounterModule::kInterruptEnable ? kInterruptEnable : 0);
 }
 
 void TALAX_Timer::writeControl(uint32_t value) {
-  counter_->setControl(CounterModule::kEnable, value & 1);
+  counter_->setControl(CounterModule::kEnable, value & kEnable);
   counter_->restart();
-  counter_->setControl(CounterModule::kInterruptEnable, value & 1 << 3);
+  counter_->setControl(CounterModule::kInterruptEnable, value & kInterruptEnable);
 }
 
 void TALAX_Timer::clearInterrupt(uint32_t value) {
