@@ -259,8 +259,8 @@ std::pair<std::string, std::string> splitSuffix(Text text, char separator) {
   return {text.substr(0, place), text.substr(place + 1)};
 }
 
-/// The instance of "INSTANCE=FILE"; "*" means all.
-std::string loadTarget(Text instance) { return instance.empty() || instance == "*.*" ? "*" : instance; }
+/// Converts the instance of "INSTANCE=FILE": without one, the file is for all of them, "*".
+std::string instanceOrAll(Text instance) { return instance.empty() || instance == "*.*" ? "*" : instance; }
 
 }  // namespace
 
@@ -337,14 +337,14 @@ void CommandLine::allowRemoteSorel() {
 
 void CommandLine::addApplication(Text argument) {
   const auto [instance, file] = kt::splitInstance(argument);
-  applications.push_back({loadTarget(instance), file});
+  applications.push_back({instanceOrAll(instance), file});
 }
 
 void CommandLine::addData(Text argument) {
   const auto [instance, rest] = kt::splitInstance(argument);
   const auto [file, location] = splitSuffix(rest, '@');
   if (splitPrefix(location, ':').second.empty()) fail(": --data: no address value is given.");
-  data.push_back({loadTarget(instance), file, location});
+  data.push_back({instanceOrAll(instance), file, location});
 }
 
 void CommandLine::addDump(Text argument) {
@@ -433,20 +433,20 @@ void CommandLine::setParameters() {
 }
 
 void CommandLine::listParameters() {
-  const auto write = [&](std::ostream& out, ListingFormat format) {
+  const auto writeAndEnd = [&](std::ostream& out, ListingFormat format) {
     writeParameterList(out, format, engine.listParameterInformation(), engine.listParameterValues());
     // main.cpp checks standard output when the program ends.
     if (!out.flush() && &out != &std::cout) fail(": cannot write the list of parameters");
     throw ProgramEnd{engine.plugins.failures() ? EXIT_FAILURE : EXIT_SUCCESS};
   };
-  if (listParams && settings.listingFile.empty()) write(std::cout, ListingFormat::Text);
+  if (listParams && settings.listingFile.empty()) writeAndEnd(std::cout, ListingFormat::Text);
   if (listParams) {
     std::ofstream file = openOutput("--output", settings.listingFile);
-    write(file, ListingFormat::Text);
+    writeAndEnd(file, ListingFormat::Text);
   }
   if (dumpParams) {
     std::ofstream file = openOutput("--dump-params", "parameter_list.json");
-    write(file, ListingFormat::Json);
+    writeAndEnd(file, ListingFormat::Json);
   }
 }
 

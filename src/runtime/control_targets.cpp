@@ -24,8 +24,8 @@ std::chrono::milliseconds stopTimeout() {
 }  // namespace
 
 ControlTargets::ControlTargets(scx_simcontrol_if& controller)
-    : controller_(controller), stopsOne_(std::getenv("PX_SCX_DEBUG_ONE")) {
-  trace("Using stop_mode=%s.", stopsOne_ ? "SCX_STOP_ONE_DEBUGGABLE" : "SCX_STOP_ALL_DEBUGGABLE");
+    : controller_(controller), onlyFirstStopWaits_(std::getenv("PX_SCX_DEBUG_ONE")) {
+  trace("Using stop_mode=%s.", onlyFirstStopWaits_ ? "SCX_STOP_ONE_DEBUGGABLE" : "SCX_STOP_ALL_DEBUGGABLE");
 }
 
 ControlTargets::Entry* ControlTargets::find(const kt::ControlTarget& target) {
@@ -96,7 +96,7 @@ bool ControlTargets::stopAll() {
 }
 
 void ControlTargets::stop() {
-  if (!stopsOne_ || !hasStoppedAll_) {
+  if (!onlyFirstStopWaits_ || !hasStoppedAll_) {
     if (!stopAll()) return startWatch();
     hasStoppedAll_ = true;
   }

@@ -49,7 +49,7 @@ class ControlTargets {
   void watch(std::stop_token end);
 
   scx_simcontrol_if& controller_;
-  const bool stopsOne_;  // only the first stop waits for all targets
+  const bool onlyFirstStopWaits_;  // until all targets have stopped
   bool hasStoppedAll_ = false;
   std::chrono::milliseconds stopTimeout_{};
 

@@ -91,6 +91,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   /// The interfaces for debugging the simulation as a whole.
   eslapi::KUInterfaceRegistry registry{"scx::SimulationEngine::m_kumoSimulationInterfaceRegistry"};
 
+  // KUMOSimulation
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) override;
   void Release(bool shutdown) override;
@@ -101,6 +102,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
                                       uint32_t* actualNumberOfTargetInfos) override;
   eslapi::KUMO* GetTarget(uint32_t id) override;
 
+  // KUMOBroker, through which debuggers find the simulation
   void Release() override;
   eslapi::KUMOReturn_t GetSimulationFactories(uint32_t startIndex, uint32_t desiredNumberOfFactories,
                                               uint32_t* actualNumberOfFactories,

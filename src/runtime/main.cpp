@@ -83,7 +83,8 @@ struct StartupOptions {
 };
 
 StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
-  std::vector<std::string> others(arguments.begin(), arguments.begin() + !arguments.empty());
+  std::vector<std::string> others;
+  if (!arguments.empty()) others.push_back(arguments[0]);  // the program's name
   for (size_t i = 1; i < arguments.size(); ++i) {
     const std::string& word = arguments[i];
     const size_t equals = word.find('=');
@@ -165,8 +166,9 @@ int withModelExitCodes(int code) {
 int simulate(const StartupOptions& startup, const std::vector<std::string>& arguments) {
   const auto controller = scx::makeSimController();
   scx::scx_initialize(kPlatform, *controller);
-  const std::unique_ptr<void, void (*)(void*)> engine(controller.get(),
-                                                      [](void*) { scx::SimulationEngine::destroy(); });
+  const struct EngineOwner {
+    ~EngineOwner() { scx::SimulationEngine::destroy(); }
+  } engineOwner;
   keepRunningAfterErrors();
 
   auto module = std::make_unique<scx::PlatformModule>(kPlatform, Platform::type());

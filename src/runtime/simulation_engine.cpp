@@ -400,8 +400,8 @@ void SimulationEngine::requestShutdown() {
     shutdown();
   else
     tasks.post([this] { shutdown(); }, this);
-  // Otherwise, a client that never answers could keep the run from ending. This must come last: it also ends
-  // the waits for real time, and a run that hasn't got the request yet would race ahead.
+  // Ends all waits, since a client that never answers could keep the run from ending. This must come last: it
+  // also ends the waits for real time, and a run that hasn't got the request yet would race ahead.
   tasks.endWaits();
 }
 

@@ -60,6 +60,7 @@ class SorelControl final : public kt::KUSorelInterface {
     return eslapi::answerAs<kt::KUSorelInterface>(this, name, minRevision, actualRevision);
   }
   sorel::SorelConnectionInterface* getSorelConnection() override;
+  /// From now on, there may be clients. Creates the components' instances, or lets publishComponents() do so.
   void expectClients();
   std::vector<sorel::ResourceInfo> listParameters();
   int32_t setParameter(const sorel::InstantiationParameterValue& parameter);

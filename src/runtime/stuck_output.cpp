@@ -85,7 +85,7 @@ void releaseStuckWriters(std::stop_token stop, const std::string& reason) {
     if (!files.empty()) interruptWriters();
     const std::string before = std::exchange(written, countWritten());
     idleChecks = files.empty() || written != before ? 0 : idleChecks + 1;
-    if (idleChecks < 30) continue;
+    if (idleChecks < 30) continue;  // 3 s
     idleChecks = 0;
     for (const int file : files) dup2(nowhere.get(), file);
     interruptWriters();

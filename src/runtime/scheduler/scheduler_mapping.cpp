@@ -461,7 +461,6 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
           Number{sync});
   }
   if (sync / 2 >= minSyncLatency_) {
-    // Requests of other host threads must not change the result, or runs would differ.
     const uint64_t event = getTimeToNextEvent();
     // An event that is due before the end of the shortest quantum mustn't wait for the end of a whole one.
     if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
@@ -471,6 +470,8 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
 }
 
 uint64_t scheduler_mapping::getTimeToNextEvent() const {
+  // Unlike SystemC's other functions, next_time() ignores the requests of other host threads. If these
+  // counted, runs would differ.
   sc_core::sc_time next;
   const bool isDue = sc_core::sc_get_curr_simcontext()->next_time(next);
   return isDue ? next.value() - getCurrentTime() : std::numeric_limits<uint64_t>::max();

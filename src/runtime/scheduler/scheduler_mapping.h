@@ -77,8 +77,8 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // null while SystemC's own processes run
   uint64_t furthestTime_ = 0;  // the latest time that a thread has run to
-  // Threads that reach this time wait until the requests of other host threads have been served.
   static constexpr uint64_t kNever = ~uint64_t{0};
+  // Threads that reach this time wait until the requests of other host threads have been served.
   uint64_t serviceTime_ = kNever;
   sc_core::sc_event serviceEnded_;
   std::atomic<bool> started_ = false;
