@@ -76,7 +76,9 @@ static void ask(void (*question)(void), int (*is_answer)(void)) {
   } while (!ethernet_receive(frame, sizeof frame) || !is_answer());
 }
 
-// DHCP
+// DHCP. A message ends with options: for each a code, a length and a value.
+enum { MASK = 1, ROUTER = 3, ADDRESS = 50, TYPE = 53, SERVER = 54, WANTED = 55, END = 255 };
+enum { DISCOVER = 1, REQUEST = 3 };
 static uint8_t* const message = frame + 42;
 static uint32_t offered_address, address_server;
 
@@ -87,18 +89,19 @@ static void ask_for_address(void) {
   put(message, 0x01010600, 4);
   memcpy(message + 28, own_mac, 6);
   put(message + 236, 0x63825363, 4);
-  const uint8_t options[] = {53, 1, offered_address ? 3 : 1, 55, 2, 1, 3, 50, 4};
+  const uint8_t type = offered_address ? REQUEST : DISCOVER;
+  const uint8_t options[] = {TYPE, 1, type, WANTED, 2, MASK, ROUTER, ADDRESS, 4};
   memcpy(message + 240, options, sizeof options);
   put(message + 249, offered_address, 4);
-  put(message + 253, 54 << 8 | 4, 2);
+  put(message + 253, SERVER << 8 | 4, 2);
   put(message + 255, address_server, 4);
-  message[offered_address ? 259 : 247] = 255;
+  message[offered_address ? 259 : 247] = END;  // without an offer, the last two options are left out
   send_packet(BROADCAST, UDP, 300);
 }
 
 static uint32_t option(int code) {
   const uint8_t* const end = frame + sizeof frame - 6;
-  for (const uint8_t* at = message + 240; at < end && *at != 255; at += *at ? 2 + at[1] : 1) {
+  for (const uint8_t* at = message + 240; at < end && *at != END; at += *at ? 2 + at[1] : 1) {
     if (*at == code) return get(at + 2, 4);
   }
   return 0;
@@ -108,9 +111,9 @@ static int is_offer(void) {
   // Offers to other boards arrive here, too.
   if (!is_packet(UDP) || get(payload + 2, 2) != 68 || memcmp(message + 28, own_mac, 6)) return 0;
   offered_address = get(message + 16, 4);
-  address_server = option(54);
-  network_mask = option(1);
-  gateway = option(3);
+  address_server = option(SERVER);
+  network_mask = option(MASK);
+  gateway = option(ROUTER);
   return 1;
 }
 

@@ -75,6 +75,7 @@ int main(void) {
   fill(0, 0, 320, 240, 0xffff);
   SET_CSR(mie, TIMER_INTERRUPT_BIT);
   while (!(USER_BUTTONS & 1)) {
+    // The controller measures in units of its own, from the right and from ten lines above the picture.
     const int x = (3740 - read_touch(0x4f)) / 11, y = (read_touch(0x4d) - 300) / 15 - 10;
     const int is_pressed = read_touch(0x51) != 0;
     if (is_pressed && y >= 0) fill(x & ~3, y & ~3, 4, 4, 0x001f);

@@ -29,6 +29,15 @@
 #define ETHERNET_DATA ETHERNET_HALF(8)
 #define ETHERNET_INTERRUPT_ENABLE ETHERNET_BYTE(13)
 
+// Commands, for the packet memory.
+#define ETHERNET_ALLOCATE (1u << 5)
+#define ETHERNET_RELEASE_RECEIVED (4u << 5)
+#define ETHERNET_SEND (6u << 5)
+
+// In the pointer: the packet is a received one, and the pointer moves on with each access to the data.
+#define ETHERNET_POINT_TO_RECEIVED (1u << 15)
+#define ETHERNET_ADVANCE (1u << 14)
+
 #define ETHERNET_LOOP (1u << 13)  // in the transmit control: the controller receives what it sends
 #define ETHERNET_RECEIVE_INTERRUPT 1u
 
@@ -45,26 +54,26 @@ static inline void ethernet_start(uint8_t address[6], uint16_t transmit_control)
 
 /// Sends a frame of `length` bytes. Returns 0 if the controller has no memory left.
 static inline int ethernet_send(const uint8_t* frame, unsigned length) {
-  ETHERNET_COMMAND = 1u << 5;
+  ETHERNET_COMMAND = ETHERNET_ALLOCATE;
   const uint8_t packet = ETHERNET_ALLOCATED;
   if (packet & 0x80) return 0;
   ETHERNET_PACKET = packet;
-  ETHERNET_POINTER = 0x4000;
+  ETHERNET_POINTER = ETHERNET_ADVANCE;
   ETHERNET_DATA = 0;
   ETHERNET_DATA = (uint16_t)((length & ~1u) + 6);
   for (unsigned i = 0; i + 1 < length; i += 2) ETHERNET_DATA = (uint16_t)(frame[i] | frame[i + 1] << 8);
   ETHERNET_DATA = length & 1 ? (uint16_t)(frame[length - 1] | 0x2000) : 0;  // the control byte says "odd"
-  ETHERNET_COMMAND = 6u << 5;
+  ETHERNET_COMMAND = ETHERNET_SEND;
   return 1;
 }
 
 /// Copies up to `size` bytes of the next received frame, and returns the frame's length; 0 if there is none.
 static inline unsigned ethernet_receive(uint8_t* frame, unsigned size) {
   if (ETHERNET_RECEIVED & 0x80) return 0;
-  ETHERNET_POINTER = 0xc000;
+  ETHERNET_POINTER = ETHERNET_POINT_TO_RECEIVED | ETHERNET_ADVANCE;
   const unsigned is_odd = ETHERNET_DATA >> 12 & 1;
   const unsigned length = (ETHERNET_DATA & 0x7ffu) - 6 + is_odd;
   for (unsigned i = 0; i < length && i < size; ++i) frame[i] = *(volatile uint8_t*)&ETHERNET_DATA;
-  ETHERNET_COMMAND = 4u << 5;
+  ETHERNET_COMMAND = ETHERNET_RELEASE_RECEIVED;
   return length;
 }
