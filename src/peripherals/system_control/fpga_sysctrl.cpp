@@ -55,7 +55,8 @@ void FPGA_SysCtrl::onInit() {
 }
 
 void FPGA_SysCtrl::onReset(int) {
-  if (!clock.currentTicks.isUnbound()) updateCycleCounter();  // so that it counts from now on
+  // The counter counts from now on, however often it was read just before.
+  if (!clock.currentTicks.isUnbound()) lastTicks_ = consumedCycles_ = clock.currentTicks();
   buttons_ = seconds_ = hundredths_ = cycles_ = prescale_ = prescaleCounter_ = 0;
   writeLeds(0);
   writeMisc(0);

@@ -67,6 +67,11 @@ TEST(Timers, TheBoardCountsSecondsAndCycles) {
   EXPECT_EQ(bench.read(0x18), before + 10);
   EXPECT_EQ(bench.port<kt::TimerCallback>("CallBack100Hz").signal(), 0u);
   EXPECT_EQ(bench.read(0x14), 201u);
+
+  for (int look = 0; look < 20; ++look) bench.read(0x18);
+  bench.device->reset(0);
+  bench.advance(10);
+  EXPECT_EQ(bench.read(0x18), 10u) << "it counts alike after each reset";
 }
 
 TEST(Timers, TheBoardsOtherRegistersHoldLedsAndButtons) {
