@@ -347,6 +347,7 @@ void log(const char* kind, std::string_view source, std::string_view text) {
   const std::lock_guard lock(mutex);
   std::printf("%s: %.*s %.*s", kind, static_cast<int>(source.size()), source.data(),
               static_cast<int>(text.size()), text.data());
+  std::fflush(stdout);  // a log file would otherwise show what is wrong with a client only when the run ends
 }
 }  // namespace
 
