@@ -369,7 +369,10 @@ void SocketLoop::sendRemainingOutput() {
     }
     const auto now = Clock::now();
     if (std::exchange(before, onTheWay) != onTheWay) latest = now;
-    if (now - latest >= *patience_ || now - start >= kLongest) return;
+    if (now - latest >= *patience_ || now - start >= kLongest) {
+      std::fprintf(stderr, "No longer waiting for %s, which loses the rest\n", peer.c_str());
+      return;
+    }
     if (now - start >= kReportTime && !std::exchange(isReported, true))
       std::fprintf(stderr, "Waiting for %s to read the rest, for a minute at most\n", peer.c_str());
   }

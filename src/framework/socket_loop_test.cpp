@@ -130,9 +130,11 @@ TEST(SocketLoop, endsInTimeWhenAClientReadsNothing) {
   SocketTestClient sleeper(port);
   accepted.get_future().get()->send(std::string(20'000'000, 'x'));
   const auto start = std::chrono::steady_clock::now();
+  testing::internal::CaptureStderr();
   loop->stop(std::chrono::milliseconds(50));
   loop.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("which loses the rest"), std::string::npos);
 }
 
 TEST(SocketLoop, runsTasksInOrderAndTimersWhenDue) {
