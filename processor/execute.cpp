@@ -185,7 +185,10 @@ struct Execute {
     leave(core, op->pc, remaining - (op->position - 1));
     const auto isDiverted = core.watchForDiversion();
     (core.*function)(*op);
-    if (!isDiverted()) return next(core, op + 1, remaining, context);
+    if (isDiverted()) return;
+    // If the plug-in has stopped or interrupted the core, or changed its code, the run ends with this block.
+    if (core.leave_) core.sliceEnd_ -= std::exchange(remaining, 0);
+    return next(core, op + 1, remaining, context);
   }
   static constexpr Op::Handler fetches = showNext<&Core::reportFetch>,
                                accesses = showNext<&Core::reportAccess>;

@@ -96,6 +96,23 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   EXPECT_EQ(accesses, (std::vector<uint32_t>{TestMachine::kOutside + 4, TestMachine::kOutside + 4}));
 }
 
+TEST(Core, NoticesWhatAPluginChangesDuringAFetch) {
+  TestMachine machine;
+  const uint32_t loop[] = {0x00150513, 0xffdff06f};  // addi a0, a0, 1; j .-4
+  const uint32_t end[] = {0x0000006f};               // j .
+  int fetches = 0;
+  machine.core.refine(&Core::Refinements::fetched, [&](const Core::Fetch&) {
+    if (++fetches != 100) return;
+    machine.core.writeMemory(0, std::as_bytes(std::span(end)));
+    machine.core.invalidate(0, sizeof end - 1);
+  });
+  machine.load(loop);
+  const uint64_t before = machine.core.cycles();
+  machine.core.run(1000);
+  EXPECT_EQ(machine.core.x[10], 100u);
+  EXPECT_EQ(machine.core.cycles() - before, 1000u);
+}
+
 TEST(CacheTags, LoseTheLineThatWasUnusedForLongest) {
   constexpr uint32_t way = CacheTags::kSets * CacheTags::kLineSize;
   CacheTags tags;
