@@ -33,7 +33,9 @@ void Peer::start() {
 }
 
 void Peer::read() {
-  connection_->inputLimit = backlog_.isFull() ? 0 : std::max(takeMessages(connection_->input), kUsualInput);
+  // The calls that are being handled may need answers that the peer sends behind its next calls.
+  const bool isHeldBack = !isBusy() && backlog_.isFull();
+  connection_->inputLimit = isHeldBack ? 0 : std::max(takeMessages(connection_->input), kUsualInput);
 }
 
 void Peer::end(State state) {
@@ -68,9 +70,9 @@ void Peer::serve() {
   for (auto next = nextMessage(); next != messages_.end(); next = nextMessage()) {
     const Received message = std::move(*next);
     messages_.erase(next);
-    if (backlog_.remove(message.size) && isConnected_)
-      loop_.post([self = shared_from_this()] { self->read(); });
     ++depth_;
+    if ((backlog_.remove(message.size) || isBusy()) && isConnected_)
+      loop_.post([self = shared_from_this()] { self->read(); });
     message.handle();
     --depth_;
   }

@@ -20,7 +20,8 @@ namespace kt {
 /// - All its messages are handled in their order, even if it disconnects right after sending them.
 /// - If one of its calls has to wait, the next ones are handled meanwhile. Only a few are handled within each
 ///   other, then the rest waits, too. Answers never wait.
-/// - If it sends more than the simulation can handle, it isn't read from.
+/// - If it sends more than the simulation can handle, it isn't read from, unless calls may be waiting for its
+///   answers.
 /// - If it reads too slowly, its calls have to wait, and the simulation waits before it sends more events.
 /// - If it stops sending, it still gets the answers to all its calls.
 class Peer : public std::enable_shared_from_this<Peer> {
@@ -95,12 +96,12 @@ class Peer : public std::enable_shared_from_this<Peer> {
   const void* const owner_;
   Backlog backlog_{256 << 10};
   std::atomic<bool> isConnected_ = true;
+  std::atomic<int> depth_ = 0;  // how many messages are being handled, each within the previous one
 
   // Used by the simulation thread:
   State state_ = State::Open;
   std::deque<Received> messages_;  // those that wait
-  int depth_ = 0;                 // how many are being handled, each within the previous one
-  bool isWaitedFor_ = false;      // until it has read enough
+  bool isWaitedFor_ = false;       // until it has read enough
 };
 
 }  // namespace kt

@@ -188,6 +188,7 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
 
 /// Each call needs an answer of the client, but that only reads when it has sent all its calls.
 TEST_F(SorelServer, ServesAllCallsThatAClientSendsAhead) {
+  constexpr uint64_t kCalls = 1000;  // of each kind: more than the server reads while none is handled
   SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
   Words served;
   client.registerFunction("tell", [&](auto& request) {
@@ -221,7 +222,7 @@ TEST_F(SorelServer, ServesAllCallsThatAClientSendsAhead) {
           answered.insert(number);
           continue;
         }
-        const uint64_t own = 1000 + ++questions;
+        const uint64_t own = 10 * kCalls + ++questions;
         if (hasId && needsCalls) {
           raw.send(call(own, "instance_ping"));
           waitFor(own);
@@ -232,16 +233,16 @@ TEST_F(SorelServer, ServesAllCallsThatAClientSendsAhead) {
     uint64_t id = 0;
     for (const char* function : {"tell", "fetch", "tell"}) {
       std::string calls;
-      for (uint64_t i = id; i < id + 100; ++i) calls += call(i, function);
+      for (uint64_t i = id; i < id + kCalls; ++i) calls += call(i, function);
       raw.send(calls);
-      for (const uint64_t end = id + 100; id < end; ++id) waitFor(id);
-      needsCalls = id == 200;
+      for (const uint64_t end = id + kCalls; id < end; ++id) waitFor(id);
+      needsCalls = id == 2 * kCalls;
     }
   });
-  Words all(300);
+  Words all(3 * kCalls);
   std::iota(all.begin(), all.end(), 0);
   EXPECT_EQ(served, all);
-  EXPECT_EQ(questions, 300u);
+  EXPECT_EQ(questions, 3 * kCalls);
 }
 
 TEST_F(SorelServer, ServesAClientThatGetsMoreEventsThanItReads) {
