@@ -10,8 +10,8 @@ namespace kt {
 
 namespace {
 
-constexpr size_t kUsualInput = 64 << 10;
-constexpr int kDeepest = 8;  // messages of a peer that are handled within each other
+constexpr size_t kUsualInput = 64 << 10;  // bytes that are read ahead, unless a message is longer
+constexpr int kDeepest = 8;               // messages of a peer that are handled within each other
 
 }  // namespace
 

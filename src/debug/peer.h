@@ -45,12 +45,15 @@ class Peer : public std::enable_shared_from_this<Peer> {
   /// input must reach before it makes sense to call this again.
   virtual size_t takeMessages(std::string& input) = 0;
   enum class Kind { Call, Answer };
+  /// Lets the simulation thread handle a message. `size` is its length in bytes.
   void receive(Kind kind, size_t size, std::function<void()> handle);
 
   // Used by the simulation thread:
 
-  /// Called before the first message is handled, and after the last one, when the peer has disconnected.
+  /// Called before the first message is handled.
   virtual void joined() {}
+  /// Called when the peer has disconnected and none of its messages waits any more. Calls that are still
+  /// being handled may be waiting for this.
   virtual void left() = 0;
   /// Called when the peer can't answer any more. Whoever waits for an answer must continue.
   virtual void endQuestions() {}
@@ -67,7 +70,7 @@ class Peer : public std::enable_shared_from_this<Peer> {
   bool isBusy() const;
 
   const std::shared_ptr<SocketConnection> connection_;
-  size_t unreadLimit_ = 10 << 20;
+  size_t unreadLimit_ = 10 << 20;  // bytes; a peer that leaves more unread reads too slowly
   /// Errors of the peer that are printed. A hostile one could fill the disk with our log.
   static constexpr int kMaxComplaints = 20;
   int complaints_ = 0;

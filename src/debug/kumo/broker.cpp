@@ -69,7 +69,7 @@ void Broker::notify(const Listener& listener, uint32_t callback, uint64_t handle
 
 void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* message) {
   listeners_.each([&](const auto& listener) {
-    notify(*listener, 166, listener->subscription.errorHandle, [&](PacketWriter& packet) {
+    notify(*listener, SimulationError, listener->subscription.errorHandle, [&](PacketWriter& packet) {
       if (packet.version() >= kVersion6) packet.put(first).put(second);
       packet.put(third).countedText(message);
     });
@@ -79,7 +79,7 @@ void Broker::Error(uint32_t first, uint32_t second, uint32_t third, const char* 
 void Broker::simMessage(const char* text) {
   listeners_.each([&](const auto& listener) {
     if (listener->subscription.events[0])
-      notify(*listener, 167, listener->subscription.simulationHandle,
+      notify(*listener, SimulationMessage, listener->subscription.simulationHandle,
              [&](auto& packet) { packet.countedText(text); });
   });
 }
@@ -91,7 +91,7 @@ void Broker::simShutdown() {
     const bool isNews =
         !std::exchange(listener->knowsOfShutdown, true) || !kt::TaskQueue::instance().isEnding();
     if (isNews && listener->subscription.events[1])
-      notify(*listener, 168, listener->subscription.simulationHandle, [](auto&) {});
+      notify(*listener, SimulationShutdown, listener->subscription.simulationHandle, [](auto&) {});
   });
   if (selections_.empty()) simulation_.Release(false);
 }
@@ -99,7 +99,7 @@ void Broker::simShutdown() {
 void Broker::simKilled() {
   listeners_.each([&](const auto& listener) {
     if (listener->subscription.events[2])
-      notify(*listener, 169, listener->subscription.simulationHandle, [](auto&) {});
+      notify(*listener, SimulationKilled, listener->subscription.simulationHandle, [](auto&) {});
   });
 }
 

@@ -41,7 +41,8 @@ void getError(Call& call) {
 
 void addCallback(Call& call) {
   Events events{};
-  const size_t count = call.in.version() == kFirstVersion ? 14 : events.size();
+  size_t count = events.size();
+  if (call.in.version() == kFirstVersion) count = KUMO_CB_ProfileResourceAccess;  // the first newer event
   for (size_t event = 0; event < count; ++event) events[event] = call.in.get<bool>();
   call.server.subscribe(call.channel, events);
   call.out.put(call.server.acceptsCallbacks() ? KUMO_STATUS_OK : KUMO_STATUS_CmdNotSupported);

@@ -24,6 +24,16 @@ enum PacketKind : uint32_t {
   AttachPacket = 7,
 };
 
+/// The callbacks that aren't in eslapi::KUMOCallbackId.
+enum ExtraCallback : uint32_t {
+  ProfileResourceAccess = 150,
+  ProfileRegisterHazard = 151,
+  SimulationError = 166,
+  SimulationMessage = 167,
+  SimulationShutdown = 168,
+  SimulationKilled = 169,
+};
+
 /// The longest name, including the terminating zero. Older debuggers have a lower limit.
 constexpr size_t nameBound(uint32_t version) { return version < eslapi::kVersion7 ? 64 : 1024; }
 

@@ -35,6 +35,7 @@ enum Request : uint32_t {
   GetPort = 4,
   Shutdown = 5,
   GetListForVersion = 6,
+  ListForNewest = 8,  // only in answers
   GetFeatures = 9,
   GetFactories = 11,
 };
@@ -223,7 +224,7 @@ void Server::answerRequest(Channel& channel, PacketReader in) {
   }
   const bool isForNewest = request == GetListForVersion && in.get() == 0;
   PacketWriter answer(isForNewest ? kVersion7 : kFirstVersion);
-  answer.put(CallPacket).put(isForNewest ? 8 : request);
+  answer.put(CallPacket).put(isForNewest ? ListForNewest : request);
   if (request == GetFeatures) return channel.send(answer.countedText("SUPPORTS_KUMO20_FACTORY").all());
   if (request == GetFactories) return channel.send(answer.put(uint64_t{0}).all());  // there are none
   if (requestName(request) && request != Heartbeat && request != Shutdown) {

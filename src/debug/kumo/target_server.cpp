@@ -279,14 +279,14 @@ uint32_t TargetServer::lookupSymbol(uint32_t symbolLength, const char* symbol, u
 // ---- Profiling, whose callbacks can't be selected one by one
 
 void TargetServer::profileResourceAccess(const char* resource, uint32_t value) {
-  tellProfilers(150, [&](auto& packet) {
+  tellProfilers(ProfileResourceAccess, [&](auto& packet) {
     packet.countedText(resource);
     if (packet.version() >= kVersion6) packet.put(value);
   });
 }
 
 void TargetServer::profileRegisterHazard(const KUMORegisterHazard_t& hazard) {
-  tellProfilers(151, [&](auto& packet) { packet.put(hazard); });
+  tellProfilers(ProfileRegisterHazard, [&](auto& packet) { packet.put(hazard); });
 }
 
 void TargetServer::tellProfilers(uint32_t callback, const Arguments& arguments) {

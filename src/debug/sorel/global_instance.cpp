@@ -20,7 +20,7 @@ constexpr const char* kName = "framework.GlobalInstance";
 constexpr const char* kEngineName = "framework.SimulationEngine";  // always has the same id
 constexpr std::chrono::seconds kPatience{1};  // for the answers of all instances together
 constexpr size_t kUnusedIds = 1000;  // ids that stay unused: answers to their last owners may still arrive
-constexpr int kDeepest = 30;       // nested calls: endless ones would overflow the stack
+constexpr int kDeepest = 30;         // nested calls: endless ones would overflow the stack
 
 uint16_t portOf(const SorelIncomingRequest& request, const char* argument, const char* complaint) {
   const auto port = request.getArg<uint64_t>(argument);

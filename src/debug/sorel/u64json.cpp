@@ -184,9 +184,10 @@ WordSpan SorelValue::words() const {
 bool SorelValue::isEmpty() const {
   if (const std::string* text = std::get_if<std::string>(&value_)) return text->empty();
   if (const Words* words = std::get_if<Words>(&value_)) {
-    uint64_t least[] = {1, 0, 2, 2, 0, 0, 3, 0};  // sizes of empty values, by nibble from 8 up
-    return words->empty() ||
-           words->size() <= least[nibbleOf(words->front()) & 7] + (byteOf(words->front()) == 0xE2);
+    if (words->empty()) return true;
+    constexpr uint64_t kEmptySizes[] = {1, 0, 2, 2, 0, 0, 3, 0};      // by the first nibble, from 8 up
+    const bool isResponse = kindOf(*words) == MessageKind::Response;  // these have one more word
+    return words->size() <= kEmptySizes[nibbleOf(words->front()) & 7] + isResponse;
   }
   return type() == Type::Null || toDouble() == 0;
 }
@@ -316,7 +317,9 @@ std::string_view SorelU64JsonReader::readText(const char* complaint) {
   uint64_t word = peek();
   bool isShort = isShortText(word);
   if (!isShort && byteOf(word) != kLongText) {
-    if (complaint[0] == 'M') throw SorelErrorU64JsonEncodingError(complaint);
+    // An object whose members have no names is damaged, and not just of an unexpected type.
+    if (std::string_view(complaint).starts_with("Member name"))
+      throw SorelErrorU64JsonEncodingError(complaint);
     throw SorelErrorTypeMismatch(complaint);
   }
   const char* bytes = reinterpret_cast<const char*>(skipValue().data());

@@ -81,7 +81,7 @@ SorelValue SorelInstanceMemory::write(const SorelIncomingRequest& request) {
     fail(E_data_size_error, "More data than count elements need: they are packed into 64-bit words");
   const int32_t code = space.write ? space.write(access) : E_not_implemented;
   events_.notifyStateChanged();
-  require(code, "Failed to read memory");
+  require(code, "Failed to read memory");  // clients know this text for both functions
   Members result;
   if (!access.error.empty()) result.emplace_back("error", access.error);
   return result;

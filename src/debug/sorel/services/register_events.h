@@ -87,7 +87,7 @@ class SorelInstanceRegisterEvents final : public SorelAddOn {
   void describe(RegisterEvent& event);
   void watchClients(RegisterEvent& event, SorelInstanceResource::ResourceEntry& resource);
 
-  std::vector<std::unique_ptr<RegisterEvent>> open_;
+  std::vector<std::unique_ptr<RegisterEvent>> open_;  // not finalized yet
   Events current_{};
   std::map<uint64_t, Events> watched_;  // by resource id
 };
