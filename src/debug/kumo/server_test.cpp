@@ -63,6 +63,7 @@ struct Board final : KUMOSimulation, KUMOBroker {
   std::string story;
 };
 
+/// The first words are a PacketKind and the number of a call or callback, as in the tables of calls.
 PacketWriter packet(std::initializer_list<uint32_t> words, uint32_t version = kFirstVersion) {
   PacketWriter packet(version);
   for (const uint32_t word : words) packet.put(word);

@@ -138,8 +138,8 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   waitUntilRead();
 }
 
-/// An event is only told to a peer that can't answer, or that may need calls for its answer while these have
-/// to wait. The calls that it has sent ahead would otherwise end in a deadlock, or be nested endlessly.
+/// An event becomes a notification, which needs no answer, if the peer can't answer any more. It also does if
+/// the peer's calls have to wait, because the peer may need some of them before it can answer.
 void SorelRpcAdapterTcp::sendRequest(const Message& message, WordSpan words) {
   const bool isEvent = message.method.starts_with("ec_");
   if (canAnswer() && !(isEvent && isBusy())) {
