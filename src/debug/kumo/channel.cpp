@@ -95,6 +95,11 @@ void Channel::send(const std::string& packet) {
   Peer::send(frame(packet));
 }
 
+void Channel::disconnect() {
+  if (isConnected()) trace(Topic::Connections, 2, "Disconnecting channel id = %u", id);
+  Peer::disconnect();
+}
+
 void Channel::sendCallback(uint32_t callback, const std::string& arguments) {
   PacketWriter packet(version());
   if (announcedVersion >= kTaggedVersion) packet.put(TaggedPacket).put(sequence_);

@@ -45,6 +45,7 @@ class Channel final : public kt::Peer {
   /// The protocol version that this debugger has announced, or else the last one announced for its target.
   uint32_t version() const;
   void send(const std::string& packet);
+  void disconnect();
 
   /// Sends a callback that needs no answer. If the debugger reads too slowly, this waits, and serves others
   /// meanwhile.
