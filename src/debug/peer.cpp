@@ -12,6 +12,7 @@ namespace {
 
 constexpr size_t kUsualInput = 64 << 10;  // bytes that are read ahead, unless a message is longer
 constexpr int kDeepest = 8;               // messages of a peer that are handled within each other
+constexpr int kDeepestOfAll = 64;         // messages of all peers, each of which needs a few kB of the stack
 
 }  // namespace
 
@@ -71,9 +72,11 @@ void Peer::serve() {
     const Received message = std::move(*next);
     messages_.erase(next);
     ++depth_;
+    ++allDepth_;
     if ((backlog_.remove(message.size) || isBusy()) && isConnected_)
       loop_.post([self = shared_from_this()] { self->read(); });
     message.handle();
+    --allDepth_;
     --depth_;
   }
   if (state_ == State::Open) return;
@@ -91,6 +94,8 @@ std::deque<Peer::Received>::iterator Peer::nextMessage() {
 }
 
 bool Peer::isBusy() const { return depth_ >= kDeepest; }
+
+bool Peer::canBeWaitedFor() const { return canAnswer() && !isBusy() && allDepth_ < kDeepestOfAll; }
 
 bool Peer::isReadingTooSlowly() const { return isConnected_ && connection_->unsentBytes() > unreadLimit_; }
 

@@ -66,8 +66,9 @@ class Peer : public std::enable_shared_from_this<Peer> {
   void waitUntilRead();
   /// False if the peer has stopped sending.
   bool canAnswer() const { return state_ == State::Open; }
-  /// Whether the peer's next calls have to wait. Don't wait then for an answer that may depend on these.
-  bool isBusy() const;
+  /// False if the peer's next calls have to wait, because its answer may depend on these. Also false if so
+  /// many calls of all peers are waiting that the stack could overflow.
+  bool canBeWaitedFor() const;
 
   const std::shared_ptr<SocketConnection> connection_;
   size_t unreadLimit_ = 10 << 20;  // bytes; a peer that leaves more unread reads too slowly
@@ -94,12 +95,14 @@ class Peer : public std::enable_shared_from_this<Peer> {
   void serve();
   std::deque<Received>::iterator nextMessage();
   void disconnectWhenServed();
+  bool isBusy() const;  // whether the next calls have to wait
 
   SocketLoop& loop_;  // must not be used after the connection has ended
   const void* const owner_;
   Backlog backlog_{256 << 10};
   std::atomic<bool> isConnected_ = true;
   std::atomic<int> depth_ = 0;  // how many messages are being handled, each within the previous one
+  static inline std::atomic<int> allDepth_ = 0;  // the same for all peers together
 
   // Used by the simulation thread:
   State state_ = State::Open;

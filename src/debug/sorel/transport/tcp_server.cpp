@@ -138,11 +138,10 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   waitUntilRead();
 }
 
-/// An event becomes a notification, which needs no answer, if the peer can't answer any more. It also does if
-/// the peer's calls have to wait, because the peer may need some of them before it can answer.
+/// An event becomes a notification, which needs no answer, if nobody can wait for the peer.
 void SorelRpcAdapterTcp::sendRequest(const Message& message, WordSpan words) {
   const bool isEvent = message.method.starts_with("ec_");
-  if (canAnswer() && !(isEvent && isBusy())) {
+  if (isEvent ? canBeWaitedFor() : canAnswer()) {
     pendingRequestIds_.push_back(message.requestId);
     sendFrame(words);
   } else if (isEvent && isConnected()) {

@@ -186,6 +186,28 @@ TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
   remote.join();
 }
 
+/// Otherwise the stack would overflow, as each of these calls waits within the previous one.
+TEST_F(SorelServer, LetsFewCallsWaitForTheSameClient) {
+  SorelEventSource& event = client.get<SorelInstanceEvent>().addEventSource({.name = "ASK"});
+  int waiting = 0, most = 0;
+  client.registerFunction("change", [&](auto&) {
+    most = std::max(most, ++waiting);
+    event.fire(0, kNone, {});
+    --waiting;
+  });
+  serve([&] {
+    kt::SocketTestClient silent(port);
+    listen(silent, "true");
+    for (int i = 0; i < 200; ++i) {
+      kt::SocketTestClient raw(port);
+      raw.send(kConnect + frame(R"({"jsonrpc":"2.0","id":7,"method":"change","params":{"instId":2}})"));
+      readHeader(raw);
+    }  // disconnects without its answer
+  });
+  kt::TaskQueue::instance().serve();
+  EXPECT_LT(most, 100);
+}
+
 /// Each call needs an answer of the client, but that only reads when it has sent all its calls.
 TEST_F(SorelServer, ServesAllCallsThatAClientSendsAhead) {
   constexpr uint64_t kCalls = 1000;  // of each kind: more than the server reads while none is handled
