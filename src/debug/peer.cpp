@@ -13,6 +13,17 @@ namespace {
 constexpr size_t kUsualInput = 64 << 10;  // bytes that are read ahead, unless a message is longer
 constexpr int kDeepest = 8;               // messages of a peer that are handled within each other
 constexpr int kDeepestOfAll = 64;         // messages of all peers, each of which needs a few kB of the stack
+std::atomic<int> depthOfAll = 0;
+
+/// Counts a message while it is being handled, even if that ends with an exception of a plug-in.
+class Count {
+ public:
+  explicit Count(std::atomic<int>& depth) : depth_(depth) { ++depth_; }
+  ~Count() { --depth_; }
+
+ private:
+  std::atomic<int>& depth_;
+};
 
 }  // namespace
 
@@ -71,13 +82,10 @@ void Peer::serve() {
   for (auto next = nextMessage(); next != messages_.end(); next = nextMessage()) {
     const Received message = std::move(*next);
     messages_.erase(next);
-    ++depth_;
-    ++allDepth_;
+    const Count own(depth_), all(depthOfAll);
     if ((backlog_.remove(message.size) || isBusy()) && isConnected_)
       loop_.post([self = shared_from_this()] { self->read(); });
     message.handle();
-    --allDepth_;
-    --depth_;
   }
   if (state_ == State::Open) return;
   endQuestions();
@@ -95,7 +103,7 @@ std::deque<Peer::Received>::iterator Peer::nextMessage() {
 
 bool Peer::isBusy() const { return depth_ >= kDeepest; }
 
-bool Peer::canBeWaitedFor() const { return canAnswer() && !isBusy() && allDepth_ < kDeepestOfAll; }
+bool Peer::canBeWaitedFor() const { return canAnswer() && !isBusy() && depthOfAll < kDeepestOfAll; }
 
 bool Peer::isReadingTooSlowly() const { return isConnected_ && connection_->unsentBytes() > unreadLimit_; }
 

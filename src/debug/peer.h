@@ -102,7 +102,6 @@ class Peer : public std::enable_shared_from_this<Peer> {
   Backlog backlog_{256 << 10};
   std::atomic<bool> isConnected_ = true;
   std::atomic<int> depth_ = 0;  // how many messages are being handled, each within the previous one
-  static inline std::atomic<int> allDepth_ = 0;  // the same for all peers together
 
   // Used by the simulation thread:
   State state_ = State::Open;
