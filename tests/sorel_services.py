@@ -75,6 +75,10 @@ call("memory_write", data=[5], **place)
 assert seen == [5] and refused("memory_write", data=[6], **place) == "not what was expected"
 sorel.functions["ec_SOREL_STATE_CHANGED"] = lambda **_: None
 
+# Another client disconnects as soon as nothing refers to it. Otherwise, the board could wait for it forever.
+Sorel(int(sys.argv[1]))
+assert any(len(sorel.call(0, "instanceRegistry_getList")) == len(sorel.ids) for _ in range(1000))
+
 # Runs three steps, and looks where the program is.
 listen(1, "SOREL_SIMULATION_TIME_EVENT")
 start = call("disassembler_getDisassembly", spaceId=0, address=0x10000000, count=3, mode="Current")
