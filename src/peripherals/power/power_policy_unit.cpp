@@ -261,7 +261,7 @@ void PPUv1::onReset(int) {
   composeIdentification();
   powerIsDynamic_ = default_pwr_dyn_en;
   operatingIsDynamic_ = default_op_dyn_en;
-  waitsToDescend_ = wasLocked_ = lockEnabled_ = delayedWakePending_ = false;
+  waitsToDescend_ = wasLocked_ = lockEnabled_ = false;
   reportedMode_ = OffEmulated;
   setModes(PWPR, {default_power_state_on ? On : Off, default_op_policy});
   at(PWPR) |= default_pwr_dyn_en * kPowerDynamic | default_op_dyn_en * kOperatingDynamic;

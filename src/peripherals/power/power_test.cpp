@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "framework/tasks.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/power/power_dependency_matrix.h"
@@ -113,6 +115,13 @@ TEST(PowerPolicyUnit, ACoresUnitHoldsAWakeRequestBackUntilTheCoreIsOff) {
   EXPECT_EQ(unit.read(kStatus), kDynamic);
   kt::TaskQueue::instance().serve();
   EXPECT_EQ(unit.read(kStatus), kDynamic | kOn);
+
+  unit.channel.pactive(0);
+  unit.device->reset(0);
+  int tasks = 0;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
+  EXPECT_FALSE(kt::TaskQueue::instance().serveUntil([&] { return ++tasks > 10; }, end))
+      << "a request that is held back over a reset is only tried once";
 }
 
 TEST(PowerDependencyMatrix, RequestsADomainWhileAnotherOneNeedsIt) {
