@@ -18,7 +18,7 @@ TEST(Metadata, TouchesTheGranulesOfItsBytes) {
 }
 
 TEST(Metadata, IsReadAndWrittenByItsParts) {
-  const kt::ComponentType type{.name = "Endpoint"};
+  const kt::ComponentType type{.name = "Endpoint", .make = kt::make<kt::WroughtComponent>};
   const auto component = type.instantiate("endpoint");
   Trace trace;
   component->trace.registerEventSource(trace.read);

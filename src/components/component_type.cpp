@@ -38,7 +38,8 @@ std::unique_ptr<WroughtComponent> ComponentType::instantiate(const std::string& 
                                                              Params params) const {
   if (isReported) reportAnalytics(context, "ZurnIP", name);
   const Creation creation{*this, fullName, context, std::move(params)};
-  auto component = make ? make(creation) : kt::make<WroughtComponent>(creation);
+  if (!make) throw std::runtime_error(fullName + ": the type \"" + name + "\" has no `make`");
+  auto component = make(creation);
   component->build(creation.params);
   return component;
 }

@@ -189,7 +189,7 @@ struct ComponentType {
   std::vector<Register> registers = {};
   /// Registers that would only crowd a debugger's list, such as identification words.
   std::vector<Register> unlistedRegisters = {};
-  /// `kt::make<Class>`; a type without behaviour of its own needs none.
+  /// `kt::make<Class>`, for the class that has the members in the rows. Every type needs one.
   std::unique_ptr<WroughtComponent> (*make)(const Creation&) = nullptr;
 
   /// Builds the component with its children and wires. Throws a std::runtime_error that names what is wrong

@@ -235,6 +235,7 @@ TEST(ComponentType, FaultsInATableNameTheirRow) {
       {[](ComponentType& board) { board.children[1].name = "first"; },
        "board: there are two children \"first\""},
       {set({"limti", 7}), "board: there is no parameter \"second.limti\" to set"},
+      {[](ComponentType& board) { board.make = nullptr; }, "board: the type \"Board\" has no `make`"},
   };
   for (const auto& [spoil, part] : cases) {
     ComponentType type = boardType();

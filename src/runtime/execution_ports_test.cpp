@@ -26,8 +26,10 @@ const kt::ComponentType& Idler::type() {
 }
 
 const kt::ComponentType& boardType() {
-  static const kt::ComponentType group{.name = "Group", .children = {{"idler", Idler::type()}}};
-  static const kt::ComponentType type{.name = "Board", .children = {{"group", group}}};
+  static const kt::ComponentType group{
+      .name = "Group", .children = {{"idler", Idler::type()}}, .make = kt::make<kt::WroughtComponent>};
+  static const kt::ComponentType type{
+      .name = "Board", .children = {{"group", group}}, .make = kt::make<kt::WroughtComponent>};
   return type;
 }
 

@@ -88,7 +88,8 @@ const kt::ComponentType& Core::type() {
 const kt::ComponentType& boardType() {
   static const kt::ComponentType type{.name = "Board",
                                       .description = "Two cores",
-                                      .children = {{"cpu0", Core::type()}, {"cpu1", Core::type()}}};
+                                      .children = {{"cpu0", Core::type()}, {"cpu1", Core::type()}},
+                                      .make = kt::make<kt::WroughtComponent>};
   return type;
 }
 

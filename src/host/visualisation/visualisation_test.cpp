@@ -183,7 +183,8 @@ TEST(RateLimit, KeepsSimulatedTimeFromOvertakingRealTime) {
       .children = {{"master", kt::MasterClock::type()},
                    {"clock", kt::ClockDivider::type(), {{"mul", 50}}},
                    {"panel", KALU2_Visualisation::type()}},
-      .wires = {{"master.clk_out", "clock.clk_in"}, {"clock.clk_out", "panel.clock_50Hz"}}};
+      .wires = {{"master.clk_out", "clock.clk_in"}, {"clock.clk_out", "panel.clock_50Hz"}},
+      .make = kt::make<kt::WroughtComponent>};
   kt::ManualSimulation simulation;
   const auto built = board.instantiate("board", &simulation);
   bool isServed = false;

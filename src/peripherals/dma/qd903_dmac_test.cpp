@@ -20,7 +20,8 @@ const kt::ComponentType& board() {
                 {"dmac.tqbus{0..1}_m", "decoder.tqbus_s"},
                 {"clock", "dmac.clk_in"}},
       .addressRanges = {{"decoder", 0, 0xFFFF, "memory.tqbus"},
-                        {"decoder", kRegisters, kRegisters + 0xFFF, "dmac.tqbus_s"}}};
+                        {"decoder", kRegisters, kRegisters + 0xFFF, "dmac.tqbus_s"}},
+      .make = kt::make<kt::WroughtComponent>};
   return type;
 }
 

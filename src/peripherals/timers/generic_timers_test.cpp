@@ -41,7 +41,8 @@ const kt::ComponentType& clockwork() {
                         {"decoder", kRestricted, kRestricted + 0xFFF, "timer.tqbus_el0base_s[0]"},
                         {"decoder", kUnconnected, kUnconnected + 0xFFF, "timer.tqbus_base_s[1]"},
                         {"decoder", kWatchdog, kWatchdog + 0xFFF, "watchdog.ctl_tqbus_s"},
-                        {"decoder", kRefresh, kRefresh + 0xFFF, "watchdog.ref_tqbus_s"}}};
+                        {"decoder", kRefresh, kRefresh + 0xFFF, "watchdog.ref_tqbus_s"}},
+      .make = kt::make<kt::WroughtComponent>};
   return type;
 }
 
