@@ -118,7 +118,7 @@ class Printer {
 
   void array(SorelU64JsonReader& reader, int level) {
     List list(*this, '[', level);
-    if (reader.rest()[0] >> 60 == 0x8) {
+    if (wordKindOf(reader.rest()[0]) == WordKind::NumberList) {
       for (uint64_t word : reader.skipValue().subspan(1)) list.next(), number(word);
     } else {
       for (SorelU64JsonReader elements = reader.openArray(); !elements.atEnd();) {

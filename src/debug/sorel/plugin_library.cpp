@@ -57,7 +57,7 @@ struct SorelPlugin::Functions {
   }
   static int64_t handleMessage(SorelPlugin* plugin, const uint64_t* message) {
     if (!plugin) return E_invalid_context;
-    if (message[0] >> 60 != 0xE) return E_malformatted_request;
+    if (wordKindOf(message[0]) != WordKind::Message) return E_malformatted_request;
     const WordSpan words(message, message[0] & 0xFFFFFFFFFFFF);
     return statusOf(plugin, [&] { plugin->globalInstance_.sorelHandleMessage(words); });
   }

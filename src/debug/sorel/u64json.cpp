@@ -15,7 +15,7 @@ constexpr uint64_t kLow60 = 0x0FFFFFFFFFFFFFFF;
 constexpr uint64_t kLow56 = 0x00FFFFFFFFFFFFFF;
 constexpr uint64_t kLow48 = 0x0000FFFFFFFFFFFF;
 
-enum Escape : uint64_t {  // the top byte of the kinds that start with C
+enum Escape : uint64_t {  // the highest eight bits of the words with WordKind::Escape
   kUnsigned = 0xC0,
   kSigned = 0xC1,
   kDouble = 0xCA,
@@ -25,32 +25,31 @@ enum Escape : uint64_t {  // the top byte of the kinds that start with C
   kTrue = 0xCF
 };
 
-uint64_t nibbleOf(uint64_t word) { return word >> 60; }
 uint64_t byteOf(uint64_t word) { return word >> 56; }
-bool isShortText(uint64_t word) { return nibbleOf(word) >= 2 && nibbleOf(word) <= 7; }
+bool isShortText(uint64_t word) {
+  return wordKindOf(word) >= WordKind::ShortText && wordKindOf(word) <= WordKind::LastShortText;
+}
 constexpr double kTwoTo63 = 9223372036854775808.0;
 
 /// The length of a value in words, given its first one; 0 if no value can start with that.
 uint64_t lengthOf(uint64_t word) {
-  switch (nibbleOf(word)) {
-    case 0x0:
-    case 0x1:
-    case 0xF:
+  if (isShortText(word)) return (word & 0xFF) / 8 + 1;
+  switch (wordKindOf(word)) {
+    case WordKind::Number:
+    case WordKind::NegativeNumber:
+    case WordKind::HighNumber:
       return 1;
-    case 0x8:
+    case WordKind::NumberList:
       return (word & kLow60) + 1;
-    case 0xA:
-    case 0xB:
+    case WordKind::Array:
+    case WordKind::Object:
       return word & kLow60;
-    case 0xE:
+    case WordKind::Message:
       return word & kLow48;
-    case 0x9:
-    case 0xD:
-      return 0;
-    case 0xC:
+    case WordKind::Escape:
       break;
     default:
-      return (word & 0xFF) / 8 + 1;
+      return 0;
   }
   switch (byteOf(word)) {
     case kUnsigned:
@@ -84,30 +83,32 @@ WordSpan checkValue(WordSpan words, int depth) {
     check(!at.empty() && (isShortText(at[0]) || byteOf(at[0]) == kLongText), "Member name is not a string.");
     return checkValue(at, 0);
   };
-  switch (nibbleOf(head)) {
-    case 0xA:
-    case 0xB: {
-      check(length >= 2, nibbleOf(head) == 0xA ? "Malformatted array." : "Malformatted object.");
+  switch (const WordKind kind = wordKindOf(head)) {
+    case WordKind::Array:
+    case WordKind::Object: {
+      check(length >= 2, kind == WordKind::Array ? "Malformatted array." : "Malformatted object.");
       uint64_t count = inside[1];
       for (inside = inside.subspan(2); count > 0; --count) {
-        if (nibbleOf(head) == 0xB) inside = checkText(inside);
+        if (kind == WordKind::Object) inside = checkText(inside);
         inside = checkValue(inside, depth + 1);
       }
       check(inside.empty(), "A container is longer than its contents.");
       break;
     }
-    case 0xE: {
+    case WordKind::Message: {
       check(length > 4 && byteOf(head) <= 0xE2, "Malformatted message.");
       check((head >> 48 & 0xFF) == 0x20, "Unrecognised JSON-RPC version");
       bool response = kindOf(words) == MessageKind::Response;
       bool failure = response && static_cast<int32_t>(inside[3]) != E_ok;
       inside = inside.subspan(response ? 4 : 3);
       if (!response || failure) inside = checkText(inside);
-      check(response || (!inside.empty() && nibbleOf(inside[0]) == 0xB), "Expected object.");
+      check(response || (!inside.empty() && wordKindOf(inside[0]) == WordKind::Object), "Expected object.");
       if (!failure || !inside.empty()) inside = checkValue(inside, depth + 1);
       check(inside.empty(), "A message is longer than its contents.");
       break;
     }
+    default:
+      break;
   }
   return words.subspan(length);
 }
@@ -185,9 +186,9 @@ bool SorelValue::isEmpty() const {
   if (const std::string* text = std::get_if<std::string>(&value_)) return text->empty();
   if (const Words* words = std::get_if<Words>(&value_)) {
     if (words->empty()) return true;
-    constexpr uint64_t kEmptySizes[] = {1, 0, 2, 2, 0, 0, 3, 0};      // by the first nibble, from 8 up
+    constexpr uint64_t kEmptySizes[] = {1, 0, 2, 2, 0, 0, 3, 0};      // by WordKind, from NumberList up
     const bool isResponse = kindOf(*words) == MessageKind::Response;  // these have one more word
-    return words->size() <= kEmptySizes[nibbleOf(words->front()) & 7] + isResponse;
+    return words->size() <= kEmptySizes[words->front() >> 60 & 7] + isResponse;
   }
   return type() == Type::Null || toDouble() == 0;
 }
@@ -195,7 +196,8 @@ bool SorelValue::isEmpty() const {
 // --- Writing ---
 
 void SorelU64JsonWriter::putU64(uint64_t value) {
-  if (value > kLow60 && nibbleOf(value) != 0xF) words_.push_back(uint64_t{kUnsigned} << 56);
+  if (value > kLow60 && wordKindOf(value) != WordKind::HighNumber)
+    words_.push_back(uint64_t{kUnsigned} << 56);
   words_.push_back(value);
 }
 
@@ -268,10 +270,12 @@ WordSpan SorelU64JsonReader::take(size_t count) {
 size_t SorelU64JsonReader::valueWordCount() const {
   uint64_t word = peek();
   uint64_t length = lengthOf(word);
-  uint64_t nibble = nibbleOf(word);
-  if (length == 0 && (nibble == 0x9 || nibble == 0xD || nibble == 0xC)) {
-    throw SorelErrorU64JsonEncodingError(kt::formatText(
-        "Invalid MSB%d in uint64_t 0x%llX.", nibble == 0xC ? 8 : 4, static_cast<unsigned long long>(word)));
+  const WordKind kind = wordKindOf(word);
+  const bool hasOwnLength = kind == WordKind::Array || kind == WordKind::Object || kind == WordKind::Message;
+  if (length == 0 && !hasOwnLength) {
+    throw SorelErrorU64JsonEncodingError(kt::formatText("Invalid MSB%d in uint64_t 0x%llX.",
+                                                        kind == WordKind::Escape ? 8 : 4,
+                                                        static_cast<unsigned long long>(word)));
   }
   return length;
 }
@@ -281,19 +285,21 @@ SorelValue::Type SorelU64JsonReader::peekType() const {
   uint64_t word = peek();
   valueWordCount();
   if (isShortText(word)) return Type::String;
-  switch (nibbleOf(word)) {
-    case 0x0:
-    case 0xF:
+  switch (wordKindOf(word)) {
+    case WordKind::Number:
+    case WordKind::HighNumber:
       return Type::NumberU64;
-    case 0x1:
+    case WordKind::NegativeNumber:
       return Type::NumberS64;
-    case 0x8:
-    case 0xA:
+    case WordKind::NumberList:
+    case WordKind::Array:
       return Type::Array;
-    case 0xB:
+    case WordKind::Object:
       return Type::Object;
-    case 0xE:
+    case WordKind::Message:
       return Type::Message;
+    default:
+      break;
   }
   switch (byteOf(word)) {
     case kUnsigned:
@@ -335,12 +341,14 @@ struct SorelU64JsonReader::Number {
 
 SorelU64JsonReader::Number SorelU64JsonReader::peekNumber() const {
   WordSpan words = SorelU64JsonReader(*this).skipValue();
-  switch (nibbleOf(words[0])) {
-    case 0x0:
-    case 0xF:
+  switch (wordKindOf(words[0])) {
+    case WordKind::Number:
+    case WordKind::HighNumber:
       return {'u', words[0]};
-    case 0x1:
+    case WordKind::NegativeNumber:
       return {'s', words[0] | 0xF000000000000000};
+    default:
+      break;
   }
   switch (byteOf(words[0])) {
     case kFalse:
@@ -375,7 +383,7 @@ uint64_t SorelU64JsonReader::readU64() {
 
 int64_t SorelU64JsonReader::readS64() {
   Number number = peekNumber();
-  if (number.kind == 0 || nibbleOf(peek()) == 0xF) {
+  if (number.kind == 0 || wordKindOf(peek()) == WordKind::HighNumber) {
     refuse("Cannot convert non-numeric type or high positive number to NumberS64.");
   }
   if (number.kind == 'u' && number.bits > INT64_MAX)
@@ -407,12 +415,12 @@ bool SorelU64JsonReader::readBool() {
 }
 
 Words SorelU64JsonReader::readU64Array() {
-  uint64_t kind = nibbleOf(peek());
-  if (kind == 0x8) {
+  const WordKind kind = wordKindOf(peek());
+  if (kind == WordKind::NumberList) {
     WordSpan words = skipValue().subspan(1);
     return Words(words.begin(), words.end());
   }
-  if (kind != 0xA) refuse("Expected an array of uint64_t (msb = 0x8 or msb = 0xa)");
+  if (kind != WordKind::Array) refuse("Expected an array of uint64_t (msb = 0x8 or msb = 0xa)");
   SorelU64JsonReader before = *this;
   Words values;
   try {
@@ -446,7 +454,8 @@ SorelValue SorelU64JsonReader::readValue() {
 
 SorelU64JsonReader SorelU64JsonReader::openContainer(bool object) {
   uint64_t word = peek();
-  if (nibbleOf(word) != (object ? 0xB : 0xA)) refuse(object ? "Expected object." : "Expected array.");
+  if (wordKindOf(word) != (object ? WordKind::Object : WordKind::Array))
+    refuse(object ? "Expected object." : "Expected array.");
   check(words_.size() >= 2, "Out of data.");
   check(lengthOf(word) <= words_.size(),
         object ? "Object length exceeds data length." : "Array length exceeds data length.");

@@ -33,6 +33,21 @@ using WordSpan = std::span<const uint64_t>;
 /// The deepest nesting of a valid value. This limit keeps hostile input from exhausting the stack.
 constexpr int kMaxNesting = 500;
 
+/// How to read a value: the highest four bits of its first word.
+enum class WordKind : uint8_t {
+  Number = 0x0,          // the word is the number
+  NegativeNumber = 0x1,  // the same, once these bits are set
+  ShortText = 0x2,       // up to 0x7, because its seventh character is here; the lowest byte is its length
+  LastShortText = 0x7,
+  NumberList = 0x8,  // the rest of the word is a count, and each of the next words is a number
+  Array = 0xA,       // the rest is the length in words; the next word is the number of elements
+  Object = 0xB,      // the same, with a text and a value for each member
+  Escape = 0xC,      // the highest eight bits say what it is
+  Message = 0xE,
+  HighNumber = 0xF,  // the word is the number
+};
+constexpr WordKind wordKindOf(uint64_t word) { return static_cast<WordKind>(word >> 60); }
+
 /// Stands for "no id", "no address" and the like.
 constexpr uint64_t kNone = ~uint64_t{0};
 

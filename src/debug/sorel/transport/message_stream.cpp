@@ -19,6 +19,8 @@ constexpr std::string_view kU64JsonPrefix = "SorelU64Json:";
 constexpr std::string_view kEndOfHeader = "\r\n\r\n";
 constexpr size_t kMaxHeaderBytes = 64 << 10;
 
+uint32_t bit(MessageStream::Format format) { return 1u << static_cast<uint32_t>(format); }
+
 /// The header of a request or an answer: the start line and the fields.
 struct Header {
   std::vector<std::string_view> start;
@@ -76,7 +78,6 @@ struct Header {
  private:
   using Names = std::initializer_list<std::pair<std::string_view, MessageStream::Format>>;
 
-  static uint32_t bit(MessageStream::Format format) { return 1u << static_cast<uint32_t>(format); }
   uint32_t listed(std::string_view name, Names names) const {
     uint32_t formats = 0;
     for (const std::string_view value : all(name))
@@ -203,7 +204,8 @@ size_t MessageStream::takeClientHandshake(std::string_view& input) {
   const Header header(input.substr(0, length));
   const bool accepted = length != std::string_view::npos && header.start.size() >= 2 &&
                         header.start[0] == "SorelRpc/1.0" && header.start[1] == "200";
-  const uint32_t formats = accepted ? header.formats() & 0b101 : 0;  // those that we offer
+  const uint32_t offered = bit(Format::U64Json) | bit(Format::Json);
+  const uint32_t formats = accepted ? header.formats() & offered : 0;
   if (formats == 0) {
     refuse("");
     return 0;
@@ -224,7 +226,7 @@ std::optional<MessageKind> MessageStream::receiveJson(std::string_view text) {
   logInfo(3, "handleIncomingMessages(): data=", text);
   try {
     Words words = parseJsonRpc(text);
-    if (words[0] >> 60 == 0xE) {
+    if (wordKindOf(words[0]) == WordKind::Message) {
       const MessageKind kind = kindOf(words);
       onMessage(std::move(words));
       return kind;
@@ -243,7 +245,8 @@ void MessageStream::receiveWords(std::string_view bytes) {
   try {
     if (bytes.size() % 8 != 0) throw SorelErrorU64JsonEncodingError("The length isn't a multiple of 8.");
     checkWords(words);
-    if (words[0] >> 60 != 0xE) throw SorelErrorU64JsonEncodingError("This isn't a message.");
+    if (wordKindOf(words[0]) != WordKind::Message)
+      throw SorelErrorU64JsonEncodingError("This isn't a message.");
   } catch (const SorelErrorException& error) {
     return onComplaint("Ignoring malformatted message. " + error.getMessage());
   }
