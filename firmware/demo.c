@@ -18,8 +18,8 @@ int main(void) {
   while (1) {
     wait_for_interrupt();
     const uint32_t source = INTERRUPT_CLAIM;
-    UART_INTERRUPT(uart) = 2;
-    while (UART_STATE(uart) & 2) {
+    UART_INTERRUPT(uart) = UART_RECEIVED;
+    while (UART_STATE(uart) & UART_RECEIVED) {
       const char character = uart_get(uart);
       ++characters;
       uart_put(uart, character);

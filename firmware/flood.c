@@ -11,7 +11,7 @@ int main(void) {
     uart_print(uart, line);
     for (char* digit = line + 8; ++*digit > '9'; --digit) *digit = '0';
   }
-  while (UART_STATE(uart) & 1) {  // until the last character has been sent
+  while (UART_STATE(uart) & UART_SENDING) {  // until the last character has been sent
   }
   return 0;
 }

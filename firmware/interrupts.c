@@ -14,7 +14,7 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
   report_exceptions();
   const uint32_t source = INTERRUPT_CLAIM;
   assert(source == UART_TRANSMIT_LINE(PORT) + 1);
-  UART_INTERRUPT(UART(PORT)) = 1;
+  UART_INTERRUPT(UART(PORT)) = UART_SENT;
   if (text[++sent]) UART_DATA(UART(PORT)) = (uint8_t)text[sent];
   INTERRUPT_CLAIM = source;
 }

@@ -11,9 +11,9 @@
 // UART0 to UART2 and their registers.
 #define UART(n) (0x50200000u + 0x1000u * (n))
 #define UART_DATA(uart) REGISTER((uart) + 0x00)
-#define UART_STATE(uart) REGISTER((uart) + 0x04)  // 1: transmit buffer full; 2: character received
+#define UART_STATE(uart) REGISTER((uart) + 0x04)
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
-#define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // 1: transmitted; 2: received; write ones to clear
+#define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
 
 // 8 bits. A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. After a reset
 // it is 1.5 Mbaud, faster than many handlers can read.
@@ -27,14 +27,18 @@
 // input than the program has seen.
 #define UART_RECEIVE_INTERRUPT 8u
 
+#define UART_SENDING 1u   // in the state: there is no room for another character yet
+#define UART_SENT 1u      // in the interrupts
+#define UART_RECEIVED 2u  // in both: a character is waiting
+
 static inline void uart_put(uint32_t uart, char character) {
-  while (UART_STATE(uart) & 1) {
+  while (UART_STATE(uart) & UART_SENDING) {
   }
   UART_DATA(uart) = (uint8_t)character;
 }
 
 static inline char uart_get(uint32_t uart) {
-  while (!(UART_STATE(uart) & 2)) {
+  while (!(UART_STATE(uart) & UART_RECEIVED)) {
   }
   return (char)UART_DATA(uart);
 }
