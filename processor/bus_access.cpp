@@ -111,8 +111,9 @@ Outcome BusAccess::transfer(Access& access) {
   return run(routes.write);
 }
 
-/// Finds the memory behind a fetch from a page that secure and non-secure memory share: only a debugger gets
-/// such a page as a whole. If the fetch was refused, it has read something else than the memory holds.
+/// Finds the host's memory for a fetch from a page that is only partly secure. The bus gives such a page to
+/// nobody but debuggers, so this asks as one. If the memory holds something else than the fetch has read, the
+/// fetch was refused, and the memory isn't used.
 void BusAccess::findSharedPage(Access& fetch) {
   tq::RouteTable<tq::AccessRead>& debugger = routesOf({.address = fetch.address}, true).read;
   tq::DataTransferRecord question{.beats = 0};

@@ -12,10 +12,10 @@
 namespace pexim {
 namespace {
 
-// How often one instruction can trap in a row before the core counts as locked up. Traps for changing
-// addresses count less: a program that searches the whole address space for memory may cause one for each
-// page.
-constexpr int kTrapLimit = 2'000'000, kSameTrap = 100;
+// While one instruction traps again and again, its traps are counted. At kTrapLimit, the core is locked up. A
+// trap for the same address as before counts kSameTrapWeight, one for another address only 1: a program that
+// searches the whole address space for memory may cause one for each page.
+constexpr int kTrapLimit = 2'000'000, kSameTrapWeight = 100;
 
 enum ContextIndex { userContext, machineContext, machineWithUserData };
 
@@ -31,7 +31,7 @@ Core::Core(Surroundings& surroundings, uint8_t hotRuns)
   for (Context*& one : contexts_) one = context++;
   contexts_[machineContext]->codePrivileged = contexts_[machineContext]->dataPrivileged = true;
   contexts_[machineWithUserData]->codePrivileged = true;
-  // Unused entries hold 0, which only the entry for address 0 would take for a match.
+  // The `pc` of an unused entry is 0. In the entry for address 0, this would look like a known target.
   for (Context* one : contexts_) one->jump(0).pc = kNoAddress;
   reset(0);
 }
@@ -171,7 +171,7 @@ void Core::trap(Cause cause, uint32_t value) {
   if (pc != lastTrap_.pc) {
     repeatedTraps_ = 0;
     trapBefore_ = lastTrap_.pc == kNoAddress ? now : lastTrap_;
-  } else if ((repeatedTraps_ += isSame ? kSameTrap : 1) >= kTrapLimit) {
+  } else if ((repeatedTraps_ += isSame ? kSameTrapWeight : 1) >= kTrapLimit) {
     lockedUp_ = true;
     return;
   }

@@ -97,8 +97,8 @@ class Core {
     return [this, before = diversions_] { return diversions_ != before; };
   }
 
-  /// Runs for `cycles`, and then on to the end of the current block of code, or just of the instruction if
-  /// the board can interrupt the core.
+  /// Runs for `cycles`, and then to the end of the current block of code. If the board can interrupt the
+  /// core, it only completes the current instruction.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -299,8 +299,8 @@ class Core {
   // Decoded code.
   struct CodePage {
     uint32_t number = 0;
-    const std::byte* host = nullptr;  // null if its code can change without notice
-    bool lasting = true;              // false once there was such a page
+    const std::byte* host = nullptr;  // null if every fetch has to ask the bus
+    bool lasting = true;              // false once a page was found whose changes nobody would notice
   };
   bool fetch(uint32_t address, uint32_t& instruction, CodePage& page);
   const Op* findBlock(uint32_t address);
@@ -329,7 +329,7 @@ class Core {
   int repeatedTraps_ = 0;
   uint32_t stackAtTrap_ = 0;
   uint32_t traps_ = 0;
-  Trap lastTrap_{}, trapBefore_{};  // with kNoAddress as `pc` after the last handler has returned
+  Trap lastTrap_{}, trapBefore_{};  // lastTrap_.pc is kNoAddress once its handler has returned
 
   // Time. The cycle count is `sliceEnd_ - remaining_`, and is valid whenever code outside execute.cpp runs.
   uint64_t sliceEnd_ = 0, runEnd_ = 0;

@@ -103,8 +103,8 @@ const Core::Op* Core::findBlock(uint32_t address) {
   return block;
 }
 
-/// The same for a block of up to `limit` instructions. A single one is also returned if it can't be kept; it
-/// has to run at once.
+/// The same for a block of up to `limit` instructions. With a limit of 1, this also returns an instruction
+/// that can't be kept. Run it at once, because the next call overwrites it.
 const Core::Op* Core::findDecoded(uint32_t address, int limit) {
   // The lowest bit of an instruction's address is always 0.
   const uint64_t key = uint64_t(limit) << 32 | address | context_->codePrivileged;

@@ -68,8 +68,8 @@ void InterruptController::reset() {
 void InterruptController::setLine(int line, bool state) {
   const int source = line + 1;
   asserted_[source] = state;
-  if (state && !claimed_[source]) pending_[source] = true;    // and stays so until it is claimed
-  if (!state && !enabled_[source]) pending_[source] = false;  // unless somebody waits for it
+  if (state && !claimed_[source]) pending_[source] = true;
+  if (!state && !enabled_[source]) pending_[source] = false;  // an enabled one stays until it is claimed
   chooseBest();
 }
 

@@ -18,7 +18,7 @@ class KnownCode {
   explicit KnownCode(const OwnMemory& memory) : memory_(memory) {}
 
   struct Block {
-    Core::Op* first = nullptr;  // stays the same when the block is decoded again and fits: jumps lead there
+    Core::Op* first = nullptr;  // jumps lead here, so a block that is decoded again stays here if it fits
     int room = 0;               // in operations
     uint32_t address = 0, size = 0;
     bool isCurrent = false;  // false once its memory has changed

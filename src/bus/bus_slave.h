@@ -98,7 +98,7 @@ class BusSlave final : public kt::WroughtComponent, public BusNode {
        {"STORE_VALUE", "Value to be stored to memory as a result of atomic operation", 16}}};
 
   uint32_t nextHandle_ = 1;
-  std::map<uint32_t, std::vector<TQBusSlaveRegionInfo>> regionLists_;  // each with its next region last
+  std::map<uint32_t, std::vector<TQBusSlaveRegionInfo>> regionLists_;  // by handle, in reverse order
 };
 
 }  // namespace tq

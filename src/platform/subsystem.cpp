@@ -318,8 +318,8 @@ std::vector<kt::Wire> wireRows() {
       {"qrm_ppc_kestr3_subsystem0.tqbus_m[3]", "timer3.tqbus_base_s[0]"},
       {"qrm_ppc_kestr3_subsystem1.tqbus_m[0]", "s32k_timer.tqbus"},
 
-      // Reset requests. They must come after all other wires of the same outputs: the reset lowers the output
-      // before the call returns, and a target that gets the request after that would take it as still active.
+      // Reset requests. The reset happens during the call, and switches the output off again. So all other
+      // wires of these outputs must come first: they would otherwise report "off" before "on".
       {"s32k_watchdog.reset_out", "kestr3_systemcontrol.slow_clock_watchdog_reset_request"},
       {"secure_watchdog.WS1", "kestr3_systemcontrol.secure_watchdog_reset_request"},
       {"nonsecure_watchdog.WS1", "kestr3_systemcontrol.nonsecure_watchdog_reset_request"},

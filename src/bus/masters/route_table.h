@@ -84,7 +84,7 @@ class RouteTable {
   const TransactionAttributes attributes_;
   const uint32_t hops_;
   std::array<Line, lines> lines_;  // only of pages in `channels_`
-  Known channels_;                 // by page; each is valid for one at most
+  Known channels_;                 // by page; a channel is never valid beyond its page
   std::vector<Channel<Access>*> beingFound_;
   /// Revoked channels that an access in progress may still use.
   std::vector<std::unique_ptr<Channel<Access>>> retired_;

@@ -61,7 +61,7 @@ class Line {
   struct Attribute {
     std::string_view name;
     std::string_view value;       // with all items of a list
-    mutable bool isRead = false;  // and valid
+    mutable bool isRead = false;  // a valid value was read from it
   };
 
   void skipBlanks();
