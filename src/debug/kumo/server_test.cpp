@@ -63,7 +63,23 @@ struct Board final : KUMOSimulation, KUMOBroker {
   std::string story;
 };
 
-/// The first words are a PacketKind and the number of a call or callback, as in the tables of calls.
+/// The calls and callbacks that the tests use, by their numbers in the tables of calls.
+enum Number : uint32_t {
+  Heartbeat = 3,
+  AddCallback = 4,
+  RemoveCallback = 5,
+  Bypass = 6,
+  Stop = 18,
+  ReadMemory = 25,
+  NotifyInput = 107,
+  GetPC = 115,
+  ShutDown = 161,
+  SelectSimulation = 163,
+  GetTargetInfos = 164,
+  Instantiate = 171,
+};
+
+/// The first words are a PacketKind and the number of a call or callback.
 PacketWriter packet(std::initializer_list<uint32_t> words, uint32_t version = kFirstVersion) {
   PacketWriter packet(version);
   for (const uint32_t word : words) packet.put(word);
@@ -76,7 +92,7 @@ class Debugger {
   explicit Debugger(uint16_t port, const std::string& target = {}) : client_(port) {
     channel = receive().substr(4);
     if (target.empty()) return;
-    EXPECT_EQ(ask(packet({7}).text(target)), packet({7, 0}).all());
+    EXPECT_EQ(ask(packet({AttachPacket}).text(target)), packet({AttachPacket, 0}).all());
   }
 
   void send(const PacketWriter& packet) { client_.send(frame(packet.all())); }
@@ -116,41 +132,46 @@ struct KUMOServer : testing::Test {
 TEST_F(KUMOServer, LeadsDebuggersToTheirTarget) {
   Debugger first(port), second(port);
   EXPECT_EQ(first.channel + second.channel, packet({1, 2}).all());
-  EXPECT_EQ(first.ask(packet({0, 3})), packet({0, 3, 0}).all());
-  EXPECT_EQ(first.ask(packet({0, 7})), packet({0, 7, 2}).all()) << "no such request";
-  first.send(packet({7}).text("cpu1"));
-  EXPECT_EQ(first.ask(packet({7}).text("cpu0")), packet({7, 0}).all()) << "a second try after a wrong name";
-  EXPECT_EQ(first.ask(packet({0, 101})), packet({0, 101, 2}).all()) << "no such call";
+  EXPECT_EQ(first.ask(packet({CallPacket, Heartbeat})), packet({CallPacket, Heartbeat, 0}).all());
+  EXPECT_EQ(first.ask(packet({CallPacket, 7})), packet({CallPacket, 7, 2}).all()) << "no such request";
+  first.send(packet({AttachPacket}).text("cpu1"));
+  EXPECT_EQ(first.ask(packet({AttachPacket}).text("cpu0")), packet({AttachPacket, 0}).all())
+      << "a second try after a wrong name";
+  EXPECT_EQ(first.ask(packet({CallPacket, 101})), packet({CallPacket, 101, 2}).all()) << "no such call";
 }
 
 TEST_F(KUMOServer, AnswersADebuggerThatHasStoppedSending) {
   Debugger debugger(port, "cpu0");
-  debugger.send(packet({0, 18}));
+  debugger.send(packet({CallPacket, Stop}));
   debugger.endSending();
-  EXPECT_EQ(debugger.receive(), packet({0, 18, 4}).all());
+  EXPECT_EQ(debugger.receive(), packet({CallPacket, Stop, KUMO_STATUS_CmdNotSupported}).all());
   EXPECT_EQ(debugger.receive(), "");
 }
 
 TEST_F(KUMOServer, SpeaksEachDebuggersVersion) {
   Debugger old(port, "cpu0"), newer(port, "cpu0"), newest(port, "cpu0");
   const auto announce = [](const std::string& version) {
-    return packet({0, 6, 64}).text("PRVO_VERSION " + version).put(uint32_t{0});
+    return packet({CallPacket, Bypass, 64}).text("PRVO_VERSION " + version).put(uint32_t{0});
   };
-  EXPECT_EQ(old.ask(announce("2.0")), packet({0, 6, 0}).all());
-  EXPECT_EQ(newer.ask(announce("6.0")), packet({0, 6, 0}).all());
-  EXPECT_EQ(newest.ask(announce("7.1")), packet({0, 6, 0}).all());
-  EXPECT_EQ(old.ask(packet({0, 115})), packet({0, 115, 0}).all());
-  EXPECT_EQ(newer.ask(packet({0, 115})), packet({0, 115, 0, 0}).all());
-  EXPECT_EQ(newest.ask(packet({3, 17, 0, 115})), packet({3, 17, 0, 115, 0, 0}).all()) << "with its number";
+  EXPECT_EQ(old.ask(announce("2.0")), packet({CallPacket, Bypass, 0}).all());
+  EXPECT_EQ(newer.ask(announce("6.0")), packet({CallPacket, Bypass, 0}).all());
+  EXPECT_EQ(newest.ask(announce("7.1")), packet({CallPacket, Bypass, 0}).all());
+  EXPECT_EQ(old.ask(packet({CallPacket, GetPC})), packet({CallPacket, GetPC, 0}).all());
+  EXPECT_EQ(newer.ask(packet({CallPacket, GetPC})), packet({CallPacket, GetPC, 0, 0}).all());
+  EXPECT_EQ(newest.ask(packet({TaggedPacket, 17, CallPacket, GetPC})),
+            packet({TaggedPacket, 17, CallPacket, GetPC, 0, 0}).all())
+      << "with its number";
 }
 
 TEST_F(KUMOServer, ServesADebuggerThatItWaitsFor) {
   Debugger debugger(port, "cpu0");
-  EXPECT_EQ(debugger.ask(packet({0, 4}).bytes(std::string(14, '\1'))), packet({0, 4, 0}).all());
+  EXPECT_EQ(debugger.ask(packet({CallPacket, AddCallback}).bytes(std::string(14, '\1'))),
+            packet({CallPacket, AddCallback, 0}).all());
   std::jthread other([&] {
-    EXPECT_EQ(debugger.receive(), packet({1, 2, 1, 2}).bytes("hi").all());
-    EXPECT_EQ(debugger.ask(packet({0, 25, 0, 0, 2, 3, 1, 0})), packet({0, 25, 3}).bytes("cde").put(0).all());
-    debugger.send(packet({2, 2, 2}));
+    EXPECT_EQ(debugger.receive(), packet({CallbackPacket, KUMO_CB_AppliOutput, 1, 2}).bytes("hi").all());
+    EXPECT_EQ(debugger.ask(packet({CallPacket, ReadMemory, 0, 0, 2, 3, 1, 0})),
+              packet({CallPacket, ReadMemory, 3}).bytes("cde").put(0).all());
+    debugger.send(packet({AnswerPacket, KUMO_CB_AppliOutput, 2}));
   });
   uint32_t taken = 0;
   board.cpu.callbacks.appliOutput(1, 2, &taken, "hi");
@@ -161,7 +182,7 @@ TEST_F(KUMOServer, WaitsForADebuggerThatReadsSlowly) {
   constexpr int kCount = 80;
   const std::string text((1 << 20) - 1, '.');
   Debugger debugger(port, "cpu0");
-  debugger.ask(packet({0, 4}).bytes(std::string(14, '\1')));
+  debugger.ask(packet({CallPacket, AddCallback}).bytes(std::string(14, '\1')));
   std::jthread other([&] {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     for (int i = 0; i < kCount; ++i) EXPECT_EQ(debugger.receive().size(), text.size() + 9);
@@ -171,14 +192,16 @@ TEST_F(KUMOServer, WaitsForADebuggerThatReadsSlowly) {
 
 TEST_F(KUMOServer, AsksForInputAsTheProgramNeedsIt) {
   std::optional<Debugger> debugger(std::in_place, port, "cpu0");
-  debugger->ask(packet({0, 6, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));
-  debugger->ask(packet({0, 4}).bytes(std::string(14, '\0')));
+  debugger->ask(packet({CallPacket, Bypass, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));
+  debugger->ask(packet({CallPacket, AddCallback}).bytes(std::string(14, '\0')));
   std::jthread other([&] {
-    EXPECT_EQ(debugger->receive(), packet({1, 1, 0, 1}).all());
-    debugger->send(packet({2, 1, 0}));
-    EXPECT_EQ(debugger->ask(packet({0, 107, kNone})), packet({0, 107, 0}).all()) << "the user has typed";
-    EXPECT_EQ(debugger->receive(), packet({1, 1, 0, 1}).all());
-    debugger->send(packet({2, 1, 3}).bytes("yes"));
+    EXPECT_EQ(debugger->receive(), packet({CallbackPacket, KUMO_CB_AppliInput, 0, 1}).all());
+    debugger->send(packet({AnswerPacket, KUMO_CB_AppliInput, 0}));
+    EXPECT_EQ(debugger->ask(packet({CallPacket, NotifyInput, kNone})),
+              packet({CallPacket, NotifyInput, 0}).all())
+        << "the user has typed";
+    EXPECT_EQ(debugger->receive(), packet({CallbackPacket, KUMO_CB_AppliInput, 0, 1}).all());
+    debugger->send(packet({AnswerPacket, KUMO_CB_AppliInput, 3}).bytes("yes"));
     debugger->receive();
     debugger.reset();
   });
@@ -195,12 +218,12 @@ TEST_F(KUMOServer, AsksForInputAsTheProgramNeedsIt) {
 
 TEST_F(KUMOServer, AsksForInputNoLongerThanTheProgramNeedsIt) {
   Debugger debugger(port, "cpu0");
-  debugger.ask(packet({0, 6, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));
-  debugger.ask(packet({0, 4}).bytes(std::string(14, '\0')));
+  debugger.ask(packet({CallPacket, Bypass, 64}).text("AcceptsAppliInput:T").put(uint32_t{0}));
+  debugger.ask(packet({CallPacket, AddCallback}).bytes(std::string(14, '\0')));
   bool isReset = false;
   std::jthread other([&] {
-    EXPECT_EQ(debugger.receive(), packet({1, 1, 0, 1}).all());
-    debugger.send(packet({2, 1, 0}));
+    EXPECT_EQ(debugger.receive(), packet({CallbackPacket, KUMO_CB_AppliInput, 0, 1}).all());
+    debugger.send(packet({AnswerPacket, KUMO_CB_AppliInput, 0}));
     kt::TaskQueue::instance().post([&] { isReset = true; });
   });
   const kt::TaskQueue::AnswerWait wait([&] { return isReset; });
@@ -213,17 +236,20 @@ TEST_F(KUMOServer, AsksForInputNoLongerThanTheProgramNeedsIt) {
 TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
   std::optional<Debugger> debugger(std::in_place, port, "_BROKER_CHANNEL_");
   Debugger wrong(port, "cpu0");
-  const PacketWriter select = packet({0, 163, 0, 1, 2}).bytes("\1\1\1");
-  EXPECT_EQ(wrong.ask(select), packet({0, 163, 0}).all());
-  EXPECT_EQ(wrong.ask(packet({0, 164, 0, 0, 1})), packet({0, 164, 1, 0}).all());
-  EXPECT_NE(debugger->ask(select), packet({0, 163, 0}).all());
-  EXPECT_TRUE(debugger->ask(packet({0, 164, 1, 0, 5})).starts_with(packet({0, 164, 0, 1}).all()));
+  const PacketWriter select = packet({CallPacket, SelectSimulation, 0, 1, 2}).bytes("\1\1\1");
+  EXPECT_EQ(wrong.ask(select), packet({CallPacket, SelectSimulation, 0}).all());
+  EXPECT_EQ(wrong.ask(packet({CallPacket, GetTargetInfos, 0, 0, 1})),
+            packet({CallPacket, GetTargetInfos, 1, 0}).all());
+  EXPECT_NE(debugger->ask(select), packet({CallPacket, SelectSimulation, 0}).all());
+  EXPECT_TRUE(debugger->ask(packet({CallPacket, GetTargetInfos, 1, 0, 5}))
+                  .starts_with(packet({CallPacket, GetTargetInfos, 0, 1}).all()));
   board.listener->simShutdown();
-  EXPECT_EQ(debugger->receive(), packet({1, 168, 2}).all());
-  debugger->ask(packet({0, 5}));
+  EXPECT_EQ(debugger->receive(), packet({CallbackPacket, SimulationShutdown, 2}).all());
+  debugger->ask(packet({CallPacket, RemoveCallback}));
   board.listener->simMessage("Nobody hears this");
   board.errors->Error(1, 2, 3, "Nor this");
-  EXPECT_EQ(debugger->ask(packet({0, 107, 0})), packet({0, 107, 4}).all());
+  EXPECT_EQ(debugger->ask(packet({CallPacket, NotifyInput, 0})),
+            packet({CallPacket, NotifyInput, KUMO_STATUS_CmdNotSupported}).all());
   debugger.reset();
   kt::TaskQueue::instance().serveUntil([&] { return board.story == "selected left "; },
                                        steady_clock::now() + std::chrono::seconds(10));
@@ -233,21 +259,23 @@ TEST_F(KUMOServer, CountsWhoHasSelectedTheSimulation) {
 
 TEST_F(KUMOServer, LetsDebuggersShareTheSimulation) {
   Debugger first(port, "_BROKER_CHANNEL_"), second(port, "_BROKER_CHANNEL_");
-  first.ask(packet({0, 163, 0, 1, 2}).bytes("\1\1\1"));
-  EXPECT_EQ(second.ask(packet({0, 171, 0, 3, 4}).bytes("\1\1\1")), packet({0, 171, 1}).all());
-  for (const uint32_t shutdown : {0, 0, 1}) second.send(packet({0, 161, shutdown}));
-  second.ask(packet({0, 18}));
+  first.ask(packet({CallPacket, SelectSimulation, 0, 1, 2}).bytes("\1\1\1"));
+  EXPECT_EQ(second.ask(packet({CallPacket, Instantiate, 0, 3, 4}).bytes("\1\1\1")),
+            packet({CallPacket, Instantiate, 1}).all());
+  for (const uint32_t shutdown : {0, 0, 1}) second.send(packet({CallPacket, ShutDown, shutdown}));
+  second.ask(packet({CallPacket, Stop}));
   EXPECT_EQ(board.story, "selected left shutdown ") << "one selection is released once";
   board.listener->simShutdown();
-  EXPECT_EQ(first.receive(), packet({1, 168, 2}).all());
-  EXPECT_EQ(second.receive(), packet({1, 168, 4}).all()) << "also the one that has asked for the end";
+  EXPECT_EQ(first.receive(), packet({CallbackPacket, SimulationShutdown, 2}).all());
+  EXPECT_EQ(second.receive(), packet({CallbackPacket, SimulationShutdown, 4}).all())
+      << "also the one that has asked for the end";
 }
 
 TEST_F(KUMOServer, TellsEachDebuggerOnceThatTheSimulationHasEnded) {
   Debugger debugger(port, "cpu0");
-  debugger.ask(packet({0, 4}).bytes(std::string(14, '\0')));
+  debugger.ask(packet({CallPacket, AddCallback}).bytes(std::string(14, '\0')));
   server.reset();
-  EXPECT_EQ(debugger.receive(), packet({1, 8}).all());
+  EXPECT_EQ(debugger.receive(), packet({CallbackPacket, KUMO_CB_KillInterface}).all());
   EXPECT_EQ(debugger.receive(), "");
 }
 
@@ -258,19 +286,23 @@ TEST_F(KUMOServer, SurvivesNonsense) {
   for (uint32_t call = 0; call < 174; ++call) {
     Debugger bad(port, call % 8 ? "cpu0" : "_BROKER_CHANNEL_");
     for (const uint32_t version : {2, 6, 7}) {
-      bad.ask(packet({0, 6, 64}).text("PRVO_VERSION " + std::to_string(version)).put(uint32_t{0}));
-      bad.send(packet({0, call}));
-      bad.send(packet({0, call, kNone, kNone, kNone, kNone, kNone, kNone}));
-      PacketWriter noise = packet({0, call});
+      bad.ask(
+          packet({CallPacket, Bypass, 64}).text("PRVO_VERSION " + std::to_string(version)).put(uint32_t{0}));
+      bad.send(packet({CallPacket, call}));
+      bad.send(packet({CallPacket, call, kNone, kNone, kNone, kNone, kNone, kNone}));
+      PacketWriter noise = packet({CallPacket, call});
       for (int i = 0; i < 40; ++i) noise.put(random() % 3 ? random() % 4 : static_cast<uint32_t>(random()));
       bad.send(noise);
     }
-    EXPECT_EQ(good.ask(packet({0, 18})), packet({0, 18, 4}).all()) << "after call " << call;
+    EXPECT_EQ(good.ask(packet({CallPacket, Stop})),
+              packet({CallPacket, Stop, KUMO_STATUS_CmdNotSupported}).all())
+        << "after call " << call;
   }
   Debugger endless(port);
   endless.sendBytes("\xFF\xFF\xFF\xFFxxxx");
   EXPECT_EQ(endless.receive(), "") << "a frame of 4 GiB";
-  EXPECT_EQ(good.ask(packet({0, 18})), packet({0, 18, 4}).all());
+  EXPECT_EQ(good.ask(packet({CallPacket, Stop})),
+            packet({CallPacket, Stop, KUMO_STATUS_CmdNotSupported}).all());
 }
 
 }  // namespace
