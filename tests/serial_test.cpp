@@ -37,7 +37,7 @@ std::string talkTo(const char* program, Talk talk) {
   return seen;
 }
 
-TEST(SerialPort, aPersonTypesAndReads) {
+TEST(SerialPort, APersonTypesAndReads) {
   const std::string greeting = "Hello from the board. Whatever you type comes back.\r\n";
   EXPECT_EQ(talkTo("firmware/demo.elf",
                    [&](kt::SocketTestClient& terminal) {
@@ -50,7 +50,7 @@ TEST(SerialPort, aPersonTypesAndReads) {
             greeting + "hi\4");
 }
 
-TEST(SerialPort, aLongOutputArrivesToTheLastByte) {
+TEST(SerialPort, ALongOutputArrivesToTheLastByte) {
   const std::string all = talkTo("firmware/flood.elf", [](kt::SocketTestClient& terminal) {
     terminal.send("!");
     return terminal.receiveAll();
@@ -59,7 +59,7 @@ TEST(SerialPort, aLongOutputArrivesToTheLastByte) {
   for (int i = 0; i < 20'000; ++i) ASSERT_EQ(std::atoi(all.c_str() + i * 10), i);
 }
 
-TEST(SerialPort, aScriptHoldsADialogue) {
+TEST(SerialPort, AScriptHoldsADialogue) {
   const kt::TestFolder folder;
   const std::string script = folder / "script";
   std::ofstream(script)

@@ -17,7 +17,7 @@ void echo(const Connection& connection) {
   connection->onData = [&c = *connection] { c.send(std::exchange(c.input, {})); };
 }
 
-TEST(SocketLoop, takesTheFirstFreePortAndSaysWhenThereIsNone) {
+TEST(SocketLoop, TakesTheFirstFreePortAndSaysWhenThereIsNone) {
   SocketLoop loop("test");
   const uint16_t first = loop.listen(0, 0, thisHost, echo);
   ASSERT_NE(first, 0);
@@ -25,7 +25,7 @@ TEST(SocketLoop, takesTheFirstFreePortAndSaysWhenThereIsNone) {
   EXPECT_GT(loop.listen(first, 65535, thisHost, echo), first);
 }
 
-TEST(SocketLoop, servesClientsThatUseIPv6) {
+TEST(SocketLoop, ServesClientsThatUseIPv6) {
   SocketLoop loop("test");
   for (const auto reach : {SocketLoop::ThisHost, SocketLoop::AnyHost}) {
     const uint16_t port = loop.listen(0, 0, reach, echo);
@@ -38,7 +38,7 @@ TEST(SocketLoop, servesClientsThatUseIPv6) {
   }
 }
 
-TEST(SocketLoop, aClientThatReadsNothingHoldsUpNobody) {
+TEST(SocketLoop, AClientThatReadsNothingHoldsUpNobody) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
     echo(connection);
@@ -51,7 +51,7 @@ TEST(SocketLoop, aClientThatReadsNothingHoldsUpNobody) {
   EXPECT_EQ(sleeper.receive(20'000'000).size(), 20'000'000u);
 }
 
-TEST(SocketLoop, aClientThatLeavesTooMuchUnreadIsDisconnected) {
+TEST(SocketLoop, AClientThatLeavesTooMuchUnreadIsDisconnected) {
   SocketLoop loop("test");
   std::promise<void> closed;
   const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& connection) {
@@ -64,7 +64,7 @@ TEST(SocketLoop, aClientThatLeavesTooMuchUnreadIsDisconnected) {
   closed.get_future().wait();
 }
 
-TEST(SocketLoop, aFullInputHoldsThePeerBackUntilItIsTaken) {
+TEST(SocketLoop, AFullInputHoldsThePeerBackUntilItIsTaken) {
   SocketLoop loop("test");
   std::promise<Connection> accepted;
   const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& connection) {
@@ -87,7 +87,7 @@ TEST(SocketLoop, aFullInputHoldsThePeerBackUntilItIsTaken) {
   while (inputSize() < 4) std::this_thread::yield();
 }
 
-TEST(SocketLoop, aHandlerThatThrowsOnlyLosesItsConnection) {
+TEST(SocketLoop, AHandlerThatThrowsOnlyLosesItsConnection) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
     connection->onData = [&c = *connection] {
@@ -102,7 +102,7 @@ TEST(SocketLoop, aHandlerThatThrowsOnlyLosesItsConnection) {
   EXPECT_EQ(good.receive(4), "good");
 }
 
-TEST(SocketLoop, sendsWhatIsLeftBeforeItEnds) {
+TEST(SocketLoop, SendsWhatIsLeftBeforeItEnds) {
   for (const bool closes : {false, true}) {
     SocketLoop loop("test");
     std::promise<Connection> accepted;
@@ -123,7 +123,7 @@ TEST(SocketLoop, sendsWhatIsLeftBeforeItEnds) {
   }
 }
 
-TEST(SocketLoop, endsInTimeWhenAClientReadsNothing) {
+TEST(SocketLoop, EndsInTimeWhenAClientReadsNothing) {
   auto loop = std::make_unique<SocketLoop>("test");
   std::promise<Connection> accepted;
   const uint16_t port = loop->listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
@@ -137,7 +137,7 @@ TEST(SocketLoop, endsInTimeWhenAClientReadsNothing) {
   EXPECT_NE(testing::internal::GetCapturedStderr().find("which loses the rest"), std::string::npos);
 }
 
-TEST(SocketLoop, runsTasksInOrderAndTimersWhenDue) {
+TEST(SocketLoop, RunsTasksInOrderAndTimersWhenDue) {
   std::string order;
   std::promise<void> done;
   {

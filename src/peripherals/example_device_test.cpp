@@ -69,7 +69,7 @@ uint32_t Beeper::toneEnded() {
 
 // ---- What follows from the table
 
-TEST(ExampleDevice, worksOnTheBus) {
+TEST(ExampleDevice, WorksOnTheBus) {
   DeviceBench beeper(Beeper::type(), {{"highest", "1000"}});
   beeper.connectClock("clk_in", 1'000'000);
   SignalProbe done(beeper.port<kt::Signal>("done"));
@@ -83,7 +83,7 @@ TEST(ExampleDevice, worksOnTheBus) {
   EXPECT_TRUE(done.isActive);
 }
 
-TEST(ExampleDevice, appearsInTheListingAndInTheDebugger) {
+TEST(ExampleDevice, AppearsInTheListingAndInTheDebugger) {
   const auto described = kt::describeInstances(Beeper::type());
   ASSERT_EQ(described[0].parameters.size(), 1u);
   EXPECT_EQ(described[0].parameters[0].description, "Highest pitch in hertz");

@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(OrGate, isActiveWhileAnyInputIs) {
+TEST(OrGate, IsActiveWhileAnyInputIs) {
   auto gate = OrGate::type().instantiate("gate");
   gate->init();
   SignalProbe output(*gate->lookupPort("output"));
@@ -25,7 +25,7 @@ TEST(OrGate, isActiveWhileAnyInputIs) {
   EXPECT_EQ(output.changes, "+-") << "it only reports changes";
 }
 
-TEST(KALU2_Audio, readsAsZero) {
+TEST(KALU2_Audio, ReadsAsZero) {
   DeviceBench audio(KALU2_Audio::type());
   audio.write(0x008, 42);
   uint64_t value = 1;
@@ -34,7 +34,7 @@ TEST(KALU2_Audio, readsAsZero) {
   EXPECT_EQ(audio.read(0xFFC), 0u);
 }
 
-TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBeyondItsEnd) {
+TEST(RAMDevice, KeepsWhatIsWrittenAndRepeatsBeyondItsEnd) {
   DeviceBench ram(RAMDevice::type(), {{"size", "0x2000"}, {"fill1", "0x11111111"}, {"fill2", "0x22222222"}});
   ram.start();
   EXPECT_EQ(ram.read(0x1FF8), 0x11111111u);
@@ -44,7 +44,7 @@ TEST(RAMDevice, keepsWhatIsWrittenAndRepeatsBeyondItsEnd) {
   EXPECT_EQ(ram.read(0x3FFC), 42u);
 }
 
-TEST(RAMDevice, showsItsContentsToDebuggers) {
+TEST(RAMDevice, ShowsItsContentsToDebuggers) {
   DeviceBench ram(RAMDevice::type(), {{"size", "0x3000"}});
   ram.start();
   kt::KUMOMap views;
@@ -63,7 +63,7 @@ TEST(RAMDevice, showsItsContentsToDebuggers) {
   EXPECT_EQ(std::string(read, read + 8), "abcdxxxx");
 }
 
-TEST(TQBusRouter, routesAccessesAsItsControllerSays) {
+TEST(TQBusRouter, RoutesAccessesAsItsControllerSays) {
   DeviceBench router(TQBusRouter::type(), {}, "tqbus_s");
   auto first = RAMDevice::type().instantiate("first"), last = RAMDevice::type().instantiate("last");
   first->init();
@@ -81,7 +81,7 @@ TEST(TQBusRouter, routesAccessesAsItsControllerSays) {
   EXPECT_EQ(router.read(0x2000), 2u);
 }
 
-TEST(TALAX_SysCtrl, drivesItsOutputsAndRemembersWhatCausedAReset) {
+TEST(TALAX_SysCtrl, DrivesItsOutputsAndRemembersWhatCausedAReset) {
   DeviceBench control(TALAX_SysCtrl::type());
   SignalProbe remap(control.port<kt::Signal>("remap_out"));
   control.device->init();
@@ -104,7 +104,7 @@ TEST(TALAX_SysCtrl, drivesItsOutputsAndRemembersWhatCausedAReset) {
   EXPECT_EQ(control.read(0x0C), 0x77u);
 }
 
-TEST(KALU2_VGA, identifiesTheBoardAndReachesLedsAndSwitches) {
+TEST(KALU2_VGA, IdentifiesTheBoardAndReachesLedsAndSwitches) {
   DeviceBench vga(KALU2_VGA::type(),
                   {{"SCC_ID.AN", "0xFFF"}, {"SCC_ID.Variant", "15"}, {"SCC_ID.Revision", "3"}}, "leds");
   kt::ValueState leds, switches;
@@ -122,7 +122,7 @@ TEST(KALU2_VGA, identifiesTheBoardAndReachesLedsAndSwitches) {
   EXPECT_EQ(vga.read(0xFFC), 0x41F4FFF3u);
 }
 
-TEST(GPIO_Connection_Test, turnsPinsIntoSignals) {
+TEST(GPIO_Connection_Test, TurnsPinsIntoSignals) {
   auto test = GPIO_Connection_Test::type().instantiate("test", nullptr, {{"GPIO_test_enable", "1"}});
   test->init();
   SignalProbe reset(*test->lookupPort("warm_reset_test")), halt(*test->lookupPort("cpu_halt_test"));

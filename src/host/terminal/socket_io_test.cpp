@@ -40,7 +40,7 @@ void waitForClient(const SocketIO& line) {
   while (!line.isConnected()) std::this_thread::yield();
 }
 
-TEST(SocketIO, linesTakeTheirPortsInOrder) {
+TEST(SocketIO, LinesTakeTheirPortsInOrder) {
   SocketIO::Settings alone = raw;  // with ports that no other test uses meanwhile
   alone.startPort = static_cast<uint16_t>(10'000 + getpid() % 20'000);
   SocketIO first(alone), second(alone), third(alone);
@@ -48,7 +48,7 @@ TEST(SocketIO, linesTakeTheirPortsInOrder) {
   EXPECT_LT(second.getPort(), third.getPort());
 }
 
-TEST(SocketIO, carriesBytesBothWaysAndGivesTheLineToTheNewestClient) {
+TEST(SocketIO, CarriesBytesBothWaysAndGivesTheLineToTheNewestClient) {
   SocketIO line(raw);
   transmit(line, "early ");
   SocketTestClient first(line.getPort());
@@ -63,7 +63,7 @@ TEST(SocketIO, carriesBytesBothWaysAndGivesTheLineToTheNewestClient) {
   EXPECT_EQ(second.receive(5), "late\xFF");
 }
 
-TEST(SocketIO, keepsTheNewestBytesForTheNextClient) {
+TEST(SocketIO, KeepsTheNewestBytesForTheNextClient) {
   SocketIO line(raw);
   transmit(line, std::string(100'000, '-') + std::string(16383, '+'));
   std::this_thread::sleep_for(50ms);
@@ -75,7 +75,7 @@ TEST(SocketIO, keepsTheNewestBytesForTheNextClient) {
   EXPECT_TRUE(line.isClearToSend());
 }
 
-TEST(SocketIO, sendsNothingToClientsThatOnlyCheckWhetherItListens) {
+TEST(SocketIO, SendsNothingToClientsThatOnlyCheckWhetherItListens) {
   SocketIO line(raw);
   transmit(line, "login: ");
   std::latch hasLeft(1);  // keeps the loop busy until then
@@ -87,7 +87,7 @@ TEST(SocketIO, sendsNothingToClientsThatOnlyCheckWhetherItListens) {
   EXPECT_EQ(client.receive(7), "login: ");
 }
 
-TEST(SocketIO, receivesInputOfANewClientBeforeTheSimulationContinues) {
+TEST(SocketIO, ReceivesInputOfANewClientBeforeTheSimulationContinues) {
   SocketIO line(raw);
   line.loop().post([] { std::this_thread::sleep_for(50ms); });  // a busy host
   SocketTestClient client(line.getPort());
@@ -96,7 +96,7 @@ TEST(SocketIO, receivesInputOfANewClientBeforeTheSimulationContinues) {
   EXPECT_EQ(line.receive(), 'A');
 }
 
-TEST(SocketIO, sendsTheRestToClientsThatConnectJustBeforeTheEnd) {
+TEST(SocketIO, SendsTheRestToClientsThatConnectJustBeforeTheEnd) {
   for (int i = 0; i < 20; ++i) {
     std::optional<SocketIO> line(raw);
     transmit(*line, "the end");
@@ -106,7 +106,7 @@ TEST(SocketIO, sendsTheRestToClientsThatConnectJustBeforeTheEnd) {
   }
 }
 
-TEST(SocketIO, tenMegabytesArriveCompletelyEvenIfTheClientReadsLate) {
+TEST(SocketIO, TenMegabytesArriveCompletelyEvenIfTheClientReadsLate) {
   std::string sent(10'000'000, '\0');
   for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 2654435761u >> 24);
   std::optional<SocketIO> line(raw);
@@ -118,7 +118,7 @@ TEST(SocketIO, tenMegabytesArriveCompletelyEvenIfTheClientReadsLate) {
   ending.join();
 }
 
-TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
+TEST(SocketIO, KeepsWhatAClientHasSentUntilTheTargetReadsIt) {
   SocketIO line(raw);
   std::optional<SocketTestClient> client(line.getPort());
   std::string typed;
@@ -131,7 +131,7 @@ TEST(SocketIO, keepsWhatAClientHasSentUntilTheTargetReadsIt) {
   EXPECT_TRUE(receive(line, typed.size()) == typed);
 }
 
-TEST(SocketIO, receivesInputOfManyClientsThatLeaveAtOnce) {
+TEST(SocketIO, ReceivesInputOfManyClientsThatLeaveAtOnce) {
   SocketIO line(raw);
   std::string commands;
   for (int i = 0; i < 200; ++i) {
@@ -142,7 +142,7 @@ TEST(SocketIO, receivesInputOfManyClientsThatLeaveAtOnce) {
   EXPECT_EQ(receive(line, commands.size()), commands);
 }
 
-TEST(SocketIO, answersClientsAfterTheirInputAndKeepsAnswersIfTheyHaveLeft) {
+TEST(SocketIO, AnswersClientsAfterTheirInputAndKeepsAnswersIfTheyHaveLeft) {
   std::optional<SocketIO> place(raw);
   SocketIO& line = *place;
   SocketTestClient waiting(line.getPort());
@@ -169,7 +169,7 @@ TEST(SocketIO, answersClientsAfterTheirInputAndKeepsAnswersIfTheyHaveLeft) {
   EXPECT_EQ(next.receiveAll(), "the end");
 }
 
-TEST(SocketIO, asksATelnetClientForSingleCharacters) {
+TEST(SocketIO, AsksATelnetClientForSingleCharacters) {
   SocketIO line(telnet);
   transmit(line, "login: ");
   SocketTestClient client(line.getPort());
@@ -189,7 +189,7 @@ TEST(SocketIO, asksATelnetClientForSingleCharacters) {
   EXPECT_EQ(receive(line, 16), "typed too early!");
 }
 
-TEST(SocketIO, acceptsSettingsThatClientsAnnounceFirst) {
+TEST(SocketIO, AcceptsSettingsThatClientsAnnounceFirst) {
   SocketIO line(telnet);
   SocketTestClient client(line.getPort());
   client.send("\xFF\xFB\x1F\xFF\xFD\x01\xFF\xFB\x03\xFF\xFD\x03");
@@ -201,7 +201,7 @@ TEST(SocketIO, acceptsSettingsThatClientsAnnounceFirst) {
   EXPECT_EQ(receive(line, 4), "text");
 }
 
-TEST(SocketIO, theEndOfARunDoesNotWaitForTelnetAnswers) {
+TEST(SocketIO, TheEndOfARunDoesNotWaitForTelnetAnswers) {
   std::optional<SocketIO> line(telnet);
   SocketTestClient client(line->getPort());
   EXPECT_EQ(client.receive(3).size(), 3u);

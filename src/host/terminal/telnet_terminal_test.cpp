@@ -11,7 +11,7 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-TEST(TelnetTerminal, connectsASerialLineToAPort) {
+TEST(TelnetTerminal, ConnectsASerialLineToAPort) {
   auto component = TelnetTerminal::type().instantiate(
       "board:telnetterminal0", nullptr,
       {{"start_port", "0x1518"}, {"mode", "raw"}, {"start_telnet", "0"}, {"quiet", "1"}});
@@ -38,7 +38,7 @@ TEST(TelnetTerminal, connectsASerialLineToAPort) {
   EXPECT_EQ(client.receiveAll(), "!");
 }
 
-TEST(TelnetTerminal, startsOneTerminalProgramWhenTheTargetFirstUsesTheLine) {
+TEST(TelnetTerminal, StartsOneTerminalProgramWhenTheTargetFirstUsesTheLine) {
   // The shell's own client shows that the program runs and gets port and title.
   auto component = TelnetTerminal::type().instantiate(
       "board:telnetterminal1", nullptr,
@@ -57,7 +57,7 @@ TEST(TelnetTerminal, startsOneTerminalProgramWhenTheTargetFirstUsesTheLine) {
   component->terminate();
 }
 
-TEST(TelnetTerminal, commandKeepsItsWordsWhateverTheTitle) {
+TEST(TelnetTerminal, CommandKeepsItsWordsWhateverTheTitle) {
   setenv("DISPLAY", ":0", 1);
   const Words standard{"xterm", "-T", "a; b", "-e", "env", "telnet", "localhost", "5001"};
   EXPECT_EQ(terminalCommand("", 5001, "a; b"), standard);

@@ -31,7 +31,7 @@ struct TALAX_GPIO_Test : testing::Test {
   SignalProbe interrupt{gpio.port<kt::Signal>("GPIO_Intr")};
 };
 
-TEST_F(TALAX_GPIO_Test, drivesAndReadsPinsWholeOrByMask) {
+TEST_F(TALAX_GPIO_Test, DrivesAndReadsPinsWholeOrByMask) {
   outputPort.setValue.addBinding([this](uint32_t value) { output = value; });
   gpio.write(DATA, 0xFFFF);
   gpio.write(LOW + (0x0F << 2), 0x12);
@@ -51,7 +51,7 @@ TEST_F(TALAX_GPIO_Test, drivesAndReadsPinsWholeOrByMask) {
   EXPECT_EQ(gpio.read(0xFEC), 0u);
 }
 
-TEST_F(TALAX_GPIO_Test, levelInterruptLastsAsLongAsTheLevel) {
+TEST_F(TALAX_GPIO_Test, LevelInterruptLastsAsLongAsTheLevel) {
   gpio.write(INTENSET, 1);
   setPins(1);
   EXPECT_TRUE(interrupt.isActive);
@@ -66,7 +66,7 @@ TEST_F(TALAX_GPIO_Test, levelInterruptLastsAsLongAsTheLevel) {
   EXPECT_TRUE(interrupt.isActive) << "low levels interrupt now";
 }
 
-TEST_F(TALAX_GPIO_Test, edgeInterruptLastsUntilSoftwareClearsIt) {
+TEST_F(TALAX_GPIO_Test, EdgeInterruptLastsUntilSoftwareClearsIt) {
   gpio.write(INTTYPESET, 3);
   gpio.write(INTPOLSET, 1);  // pin 0 rises, pin 1 falls
   gpio.write(INTENSET, 3);
@@ -81,7 +81,7 @@ TEST_F(TALAX_GPIO_Test, edgeInterruptLastsUntilSoftwareClearsIt) {
   EXPECT_FALSE(interrupt.isActive);
 }
 
-TEST_F(TALAX_GPIO_Test, refusesTheSameAccessesAsTheHardware) {
+TEST_F(TALAX_GPIO_Test, RefusesTheSameAccessesAsTheHardware) {
   uint16_t half;
   EXPECT_FALSE(gpio.bus->read16(DATA + 1, half));
   EXPECT_FALSE(gpio.bus->write8(DATA + 1, 1));

@@ -32,7 +32,7 @@ struct ProtectionTest : testing::Test {
   bool lastOk = false;
 };
 
-TEST_F(ProtectionTest, everyWorldReachesItsOwnPorts) {
+TEST_F(ProtectionTest, EveryWorldReachesItsOwnPorts) {
   const struct {
     uint32_t nonSecure, unprivileged;
     bool securePrivileged, secureUser, nonSecurePrivileged, nonSecureUser;
@@ -51,7 +51,7 @@ TEST_F(ProtectionTest, everyWorldReachesItsOwnPorts) {
   }
 }
 
-TEST_F(ProtectionTest, aRefusalIsReportedAndAnsweredAsConfigured) {
+TEST_F(ProtectionTest, ARefusalIsReportedAndAnsweredAsConfigured) {
   EXPECT_FALSE(access(true, true));
   EXPECT_TRUE(lastOk) << "it reads as zero";
   EXPECT_TRUE(interrupt.isActive);
@@ -63,7 +63,7 @@ TEST_F(ProtectionTest, aRefusalIsReportedAndAnsweredAsConfigured) {
 struct OpenPortTest : ProtectionTest {
   OpenPortTest() : ProtectionTest({{"NONSEC_MASK", "8"}}) {}
 };
-TEST_F(OpenPortTest, letsEverybodyPass) {
+TEST_F(OpenPortTest, LetsEverybodyPass) {
   EXPECT_TRUE(access(false, true));
   EXPECT_EQ(interrupt.changes, "");
 }

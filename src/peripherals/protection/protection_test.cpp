@@ -38,7 +38,7 @@ class Witness {
   tq::Device device_;
 };
 
-TEST(TQBusExclusiveSquasher, hidesThatAnAccessWasExclusive) {
+TEST(TQBusExclusiveSquasher, HidesThatAnAccessWasExclusive) {
   Witness witness;
   DeviceBench squasher(TQBusExclusiveSquasher::type(), {}, "tqbus_s");
   squasher.port<tq::Bus>("tqbus_m").connectTo(witness.port());
@@ -49,7 +49,7 @@ TEST(TQBusExclusiveSquasher, hidesThatAnAccessWasExclusive) {
   EXPECT_TRUE(witness.seen.isPrivileged());
 }
 
-TEST(SecurityModifier, givesTheMastersSecurityUnlessItsParametersSayOtherwise) {
+TEST(SecurityModifier, GivesTheMastersSecurityUnlessItsParametersSayOtherwise) {
   const struct {
     bool masterSecure, targetSecure;
     const char *nsToS, *sToNs;
@@ -79,7 +79,7 @@ TEST(SecurityModifier, givesTheMastersSecurityUnlessItsParametersSayOtherwise) {
   }
 }
 
-TEST(LabellerIdauSecurity, labelsByRegionAndAsksOncePerRegion) {
+TEST(LabellerIdauSecurity, LabelsByRegionAndAsksOncePerRegion) {
   Witness memory, idau;
   AttributedRegion regions[] = {{0, 0x201F, 0}, {0x2020, 0xFFFFFFFF, AttributedRegion::kValid | 1}};
   idau.answer = [&](const tq::ReadTransaction& query) {
@@ -110,7 +110,7 @@ TEST(LabellerIdauSecurity, labelsByRegionAndAsksOncePerRegion) {
   EXPECT_EQ(memory.labels, "S");
 }
 
-TEST(WarningMemory, reportsAndAnswersOrRefuses) {
+TEST(WarningMemory, ReportsAndAnswersOrRefuses) {
   for (const bool aborts : {false, true}) {
     DeviceBench hole(WarningMemory::type(), {{"abort_on_reads", aborts ? "1" : "0"},
                                              {"abort_on_writes", aborts ? "1" : "0"},
@@ -179,7 +179,7 @@ enum : uint32_t {
 };
 enum : uint32_t { INT_INFO1 = 0x2C, INT_INFO2 = 0x30 };
 
-TEST(MemoryProtectionController, separatesSecureAndNonSecureBlocks) {
+TEST(MemoryProtectionController, SeparatesSecureAndNonSecureBlocks) {
   Guarded guarded(KESTR_MemoryProtectionController::type(), {{"BLK_MAX", "15"}});  // blocks of 256 bytes
   for (uint32_t block = 0; block < 32; ++block) guarded.memory.write(block * 256, 100 + block);
   EXPECT_EQ(guarded.read(0x100, false), 101u);
@@ -217,7 +217,7 @@ TEST(MemoryProtectionController, separatesSecureAndNonSecureBlocks) {
   EXPECT_FALSE(guarded.config->read32(CTRL, value));
 }
 
-TEST(MemoryProtectionController, refusesTrafficThatCannotWaitForTheGate) {
+TEST(MemoryProtectionController, RefusesTrafficThatCannotWaitForTheGate) {
   for (const char* response : {"0", "1"}) {
     Guarded guarded(KESTR_MemoryProtectionController::type(), {{"GATE_RESP", response}});
     guarded.memory.write(0, 7);
@@ -229,7 +229,7 @@ TEST(MemoryProtectionController, refusesTrafficThatCannotWaitForTheGate) {
   }
 }
 
-TEST(MemoryProtectionController, secondGenerationCapturesByDirection) {
+TEST(MemoryProtectionController, SecondGenerationCapturesByDirection) {
   Guarded guarded(KESTR3_MemoryProtectionController::type(), {{"IRQ_ENABLE_WR", "0"}});
   guarded.memory.port<kt::Value>("cfg_sec_resp").setValue(1);
   EXPECT_EQ(guarded.get(CTRL), 0x800100u);

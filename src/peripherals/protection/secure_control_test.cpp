@@ -57,7 +57,7 @@ struct ValueProbe : kt::ValueState {
   uint32_t value = 0xBAD;
 };
 
-TEST(SecureControl, subsystemOnlyRefusesUnusedAddresses) {
+TEST(SecureControl, SubsystemOnlyRefusesUnusedAddresses) {
   SecureControlBench block({{"platform_type", "4"}});
   block.start();
   // The memory answers everywhere, with its fill pattern.
@@ -80,7 +80,7 @@ TEST(SecureControl, subsystemOnlyRefusesUnusedAddresses) {
   EXPECT_EQ(block.access(0x32000000, "sp"), "p") << "larger memories extend further";
 }
 
-TEST(SecureControl, setsUpTheProtectionControllers) {
+TEST(SecureControl, SetsUpTheProtectionControllers) {
   SecureControlBench block({{"platform_type", "4"}, {"QLTPPCEXP_DIS1", "0xF0"}});
   ValueProbe nonSecure(block.port<kt::Port>("qltnsppcexp[1]")),
       privileges(block.port<kt::Port>("qltpppcexp[1]"));
@@ -111,7 +111,7 @@ TEST(SecureControl, setsUpTheProtectionControllers) {
   EXPECT_EQ(block.get(SubsystemNonSecure, 0xFE0), 0x53u);
 }
 
-TEST(SecureControl, latchesEnabledInterrupts) {
+TEST(SecureControl, LatchesEnabledInterrupts) {
   SecureControlBench block({{"platform_type", "4"}});
   SignalProbe combined(block.port<kt::Port>("msc_out"));
   auto& input = block.port<kt::StateSignal>("msc_in[3]");
@@ -131,7 +131,7 @@ TEST(SecureControl, latchesEnabledInterrupts) {
   EXPECT_EQ(block.get(SubsystemSecure, 0x1C), 1u << 31);
 }
 
-TEST(SecureControl, tellsTheAttributionUnitWhatIsCallable) {
+TEST(SecureControl, TellsTheAttributionUnitWhatIsCallable) {
   SecureControlBench block({{"platform_type", "4"}, {"NSC_CFG_1", "1"}});
   auto unit = tq::BusSlave::type().instantiate("idau");
   tq::Device device;
@@ -152,7 +152,7 @@ TEST(SecureControl, tellsTheAttributionUnitWhatIsCallable) {
   EXPECT_EQ(words, (std::vector<uint64_t>{0x30000000, 0x3FFFFFFF, 0x103, 0}));
 }
 
-TEST(SecureControl, boardSelectsPeripheralsAndSplitsItsMemories) {
+TEST(SecureControl, BoardSelectsPeripheralsAndSplitsItsMemories) {
   SecureControlBench block({});
   SignalProbe wait(block.port<kt::Port>("cpuwait_out[1]"));
   block.start();

@@ -33,7 +33,7 @@ std::string dialogue(const std::string& script, const std::vector<std::string>& 
   return all + (typist.isActive() ? "..." : "");
 }
 
-TEST(SerialScript, typesTheFileAndWaitsForPrompts) {
+TEST(SerialScript, TypesTheFileAndWaitsForPrompts) {
   const std::string longPrompt(300, 'p');
   const struct {
     std::string script, expected;
@@ -58,7 +58,7 @@ TEST(SerialScript, typesTheFileAndWaitsForPrompts) {
   for (const auto& c : cases) EXPECT_EQ(dialogue(c.script, c.outputs, c.escapeSequence), c.expected);
 }
 
-TEST(SerialScript, typesWhatComesThroughAPipe) {
+TEST(SerialScript, TypesWhatComesThroughAPipe) {
   const kt::TestFolder folder;
   const std::string path = folder / "pipe";
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
@@ -89,7 +89,7 @@ TEST(SerialScript, typesWhatComesThroughAPipe) {
   EXPECT_FALSE(typist.isActive());
 }
 
-TEST(SerialScript, typesStandardInputThatCantBeOpenedAgain) {
+TEST(SerialScript, TypesStandardInputThatCantBeOpenedAgain) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
   const kt::FileDescriptor input(ends[0]), writer(ends[1]), before(dup(STDIN_FILENO));
@@ -102,7 +102,7 @@ TEST(SerialScript, typesStandardInputThatCantBeOpenedAgain) {
   EXPECT_EQ(typist.read(), 'a');
 }
 
-TEST(SerialScript, saysWhenThereIsNoFile) {
+TEST(SerialScript, SaysWhenThereIsNoFile) {
   SerialScript typist;
   EXPECT_FALSE(typist.open("/nowhere/script", "##"));
   EXPECT_FALSE(typist.open("/", "##"));

@@ -42,7 +42,7 @@ struct UartBench : DeviceBench {
   int quits = 0;
 };
 
-TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
+TEST(TALAX_UART, MovesACharacterEachWayEveryTenTicksOfItsClock) {
   UartBench uart;
   uart.write(Control, 3);
   uart.typed = "ab";
@@ -79,7 +79,7 @@ TEST(TALAX_UART, movesACharacterEachWayEveryTenTicksOfItsClock) {
   EXPECT_EQ(uart.read(0xFEC), 0u);
 }
 
-TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
+TEST(TALAX_UART, KeepsItsPaceAfterALongSilence) {
   UartBench uart;
   uart.write(Control, 3);
   uart.passCharacters(1234);
@@ -101,7 +101,7 @@ TEST(TALAX_UART, keepsItsPaceAfterALongSilence) {
   EXPECT_EQ(uart.sent.size(), 1u) << "a port that is off sends nothing";
 }
 
-TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
+TEST(TALAX_UART, RaisesEachInterruptUntilItIsCleared) {
   UartBench uart;
   SignalProbe sent(uart.port<kt::Signal>("txInt")), received(uart.port<kt::Signal>("rxInt")),
       sentTooMuch(uart.port<kt::Signal>("txOvrInt")), receivedTooMuch(uart.port<kt::Signal>("rxOvrInt"));
@@ -129,7 +129,7 @@ TEST(TALAX_UART, raisesEachInterruptUntilItIsCleared) {
   EXPECT_FALSE(received.isActive);
 }
 
-TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
+TEST(TALAX_UART, InputWaitsForSoftwareThatDoesNotAskForOverruns) {
   const kt::TestFolder folder;
   UartBench uart({{"out_file", folder / "out"}});
   uart.write(Control, 3);
@@ -146,7 +146,7 @@ TEST(TALAX_UART, inputWaitsForSoftwareThatDoesNotAskForOverruns) {
   EXPECT_EQ(uart.read(Data), 'c');
 }
 
-TEST(TALAX_UART, interruptsForEveryCharacter) {
+TEST(TALAX_UART, InterruptsForEveryCharacter) {
   UartBench uart;
   SignalProbe received(uart.port<kt::Signal>("rxInt"));
   uart.write(Control, 2);
@@ -170,7 +170,7 @@ TEST(TALAX_UART, interruptsForEveryCharacter) {
   EXPECT_TRUE(received.isActive) << "3 has replaced 2 and waits";
 }
 
-TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
+TEST(TALAX_UART, AScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   const kt::TestFolder folder;
   const std::string in = folder / "in", out = folder / "out";
   std::ofstream(in) << "##WaitForPrompt name? \nkt\n";
@@ -211,7 +211,7 @@ TEST(TALAX_UART, aScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   EXPECT_EQ(kt::contentsOf(out), "again!!") << "a port that is switched off has written everything";
 }
 
-TEST(TALAX_UART, portsCanShareAnOutputFile) {
+TEST(TALAX_UART, PortsCanShareAnOutputFile) {
   const kt::TestFolder folder;
   const std::string out = folder / "out";
   UartBench first({{"out_file", out}}), second({{"out_file", out}});
@@ -223,7 +223,7 @@ TEST(TALAX_UART, portsCanShareAnOutputFile) {
   EXPECT_EQ(kt::contentsOf(out), "ababab");
 }
 
-TEST(TALAX_UART, canPrintToTheSimulatorsOwnOutput) {
+TEST(TALAX_UART, CanPrintToTheSimulatorsOwnOutput) {
   for (const auto& [name, own] : {std::pair("-", stdout), {"/dev/stdout", stdout}, {"/dev/stderr", stderr}}) {
     testing::internal::CaptureStdout();  // redirects them to files
     testing::internal::CaptureStderr();
@@ -237,7 +237,7 @@ TEST(TALAX_UART, canPrintToTheSimulatorsOwnOutput) {
   }
 }
 
-TEST(TALAX_UART, switchesToTheFilesOfAClientAtTheNextReset) {
+TEST(TALAX_UART, SwitchesToTheFilesOfAClientAtTheNextReset) {
   const kt::TestFolder folder;
   const std::string in = folder / "in", out = folder / "out";
   std::ofstream(in) << "abc";
@@ -265,7 +265,7 @@ TEST(TALAX_UART, switchesToTheFilesOfAClientAtTheNextReset) {
   EXPECT_EQ(kt::contentsOf(out), "ab");
 }
 
-TEST(TALAX_UART, saysWhichFileItCannotOpen) {
+TEST(TALAX_UART, SaysWhichFileItCannotOpen) {
   testing::internal::CaptureStdout();
   UartBench uart({{"in_file", "/nowhere/in"}, {"out_file", "/nowhere/out"}});
   const std::string text = testing::internal::GetCapturedStdout();
@@ -275,7 +275,7 @@ TEST(TALAX_UART, saysWhichFileItCannotOpen) {
       << text;
 }
 
-TEST(TALAX_UART, saysThatAPipeNeedsAReader) {
+TEST(TALAX_UART, SaysThatAPipeNeedsAReader) {
   const kt::TestFolder folder;
   const std::string out = folder / "pipe";
   ASSERT_EQ(mkfifo(out.c_str(), 0600), 0);

@@ -26,7 +26,7 @@ struct WatchdogTest : testing::Test {
   SignalProbe interrupt{dog.port<kt::Signal>("irq_out")}, reset{dog.port<kt::Signal>("reset_out")};
 };
 
-TEST_F(WatchdogTest, interruptsThenResetsSilentSoftware) {
+TEST_F(WatchdogTest, InterruptsThenResetsSilentSoftware) {
   dog.write(Load, 1000);
   dog.write(Control, 3);
   dog.advance(400);
@@ -47,7 +47,7 @@ TEST_F(WatchdogTest, interruptsThenResetsSilentSoftware) {
   EXPECT_EQ(dog.read(Control), 0u);
 }
 
-TEST(TALAX_Watchdog, stopsTheSimulationInsteadOfResettingIfTheUserWantsToLook) {
+TEST(TALAX_Watchdog, StopsTheSimulationInsteadOfResettingIfTheUserWantsToLook) {
   DeviceBench dog(TALAX_Watchdog::type(), {{"simhalt", "1"}}, "tqbus_s");
   dog.connectClock("clk_in", 1'000'000);
   kt::KUMOMap views;
@@ -66,7 +66,7 @@ TEST(TALAX_Watchdog, stopsTheSimulationInsteadOfResettingIfTheUserWantsToLook) {
   EXPECT_EQ(reset.changes, "");
 }
 
-TEST_F(WatchdogTest, ignoresWritesWhileLocked) {
+TEST_F(WatchdogTest, IgnoresWritesWhileLocked) {
   EXPECT_EQ(dog.read(Lock), 0u);
   dog.write(Lock, 1);
   dog.write(Load, 5);
@@ -77,7 +77,7 @@ TEST_F(WatchdogTest, ignoresWritesWhileLocked) {
   EXPECT_FALSE(dog.bus->write16(Load, 6)) << "whole words only";
 }
 
-TEST_F(WatchdogTest, testModeRaisesItsOutputs) {
+TEST_F(WatchdogTest, TestModeRaisesItsOutputs) {
   dog.write(TestOutput, 3);
   EXPECT_FALSE(interrupt.isActive);
   dog.write(TestControl, 1);
