@@ -1,6 +1,10 @@
 // A device to copy: two registers, a parameter, an interrupt and a timer. In a real one, the class is in a
-// header, and the rest is in a source file beside it. To put it on the board, add a row for it, its wires and
-// its address range to platform/board.cpp.
+// header, and the rest is in a source file beside it. These rows in platform/board.cpp put it on the board,
+// where programs find it at 0x50114000 and at interrupt line 90, which no other device uses:
+//
+//   {"beeper", Beeper::type()}                                               a child
+//   {"clockdivider.clk_out", "beeper.clk_in"}, {"beeper.done", "IRQ0[90]"}   wires
+//   {"kestr3_peripherals_expansion1", 0x14000, 0x14FFF, "beeper.tqbus"}      an address range
 #include "bus/bus_slave.h"
 #include "bus/register_bank.h"
 #include "components/view/interface.h"
