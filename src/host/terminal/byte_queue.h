@@ -19,17 +19,21 @@ class ByteQueue {
   bool isEmpty() const { return used() == 0; }
   uint64_t written() const { return write_; }  // bytes since the start
 
-  /// For the thread that pushes. If the queue is full, stores nothing and returns false.
-  bool push(uint8_t byte) {
-    const uint64_t position = write_.load(std::memory_order_relaxed);
-    if (position - read_.load(std::memory_order_acquire) == size_) return false;
-    last_->bytes[position % kBlock] = static_cast<char>(byte);
-    if ((position + 1) % kBlock == 0) {  // the other thread continues there after this byte
-      last_->next = std::make_unique_for_overwrite<Block>();
-      last_ = last_->next.get();
+  /// For the thread that pushes. Stores what there is room for, and returns how many bytes that is. The other
+  /// thread gets them all at once: on a serial line, a pause between two bytes can end a message.
+  size_t push(std::string_view bytes) {
+    uint64_t position = write_.load(std::memory_order_relaxed);
+    const size_t room = size_ - (position - read_.load(std::memory_order_acquire));
+    bytes = bytes.substr(0, room);
+    for (const char byte : bytes) {
+      last_->bytes[position % kBlock] = byte;
+      if (++position % kBlock == 0) {  // the other thread continues there after this byte
+        last_->next = std::make_unique_for_overwrite<Block>();
+        last_ = last_->next.get();
+      }
     }
-    write_ = position + 1;
-    return true;
+    write_ = position;
+    return bytes.size();
   }
 
   // For the thread that takes.

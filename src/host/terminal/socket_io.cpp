@@ -57,7 +57,8 @@ void SocketIO::runLater(std::chrono::milliseconds delay, kt::SocketLoop::Task ta
 size_t SocketIO::limit() const { return connected_ ? kOutputSize - kOutputReserve : kKeptWithoutClient; }
 
 void SocketIO::transmit(uint8_t byte) {
-  if (!transmitted_.push(byte)) dataLost_ = true;
+  const char character = static_cast<char>(byte);
+  if (!transmitted_.push({&character, 1})) dataLost_ = true;
   if (!pumping_ && !pumping_.exchange(true)) loop_.post([this] { pump(); });
 }
 
@@ -145,9 +146,7 @@ void SocketIO::takeInput() {
     }
     if (isNegotiating()) return;
   }
-  size_t taken = 0;
-  while (taken < input.size() && received_.push(input[taken])) ++taken;
-  input.erase(0, taken);
+  input.erase(0, received_.push(input));
   if (!input.empty() && !inputWaits_) {
     inputWaits_ = true;
     loop_.after(kPumpInterval, [this] {

@@ -40,6 +40,20 @@ void waitForClient(const SocketIO& line) {
   while (!line.isConnected()) std::this_thread::yield();
 }
 
+TEST(ByteQueue, PassesWholeMessagesOnAtOnce) {
+  ByteQueue queue(20'000);
+  std::latch ready(1);
+  std::thread reader([&] {
+    ready.count_down();
+    while (queue.isEmpty()) {
+    }
+    EXPECT_EQ(queue.used(), 20'000u);
+  });
+  ready.wait();
+  EXPECT_EQ(queue.push(std::string(20'001, '-')), 20'000u);
+  reader.join();
+}
+
 TEST(SocketIO, LinesTakeTheirPortsInOrder) {
   SocketIO::Settings alone = raw;  // with ports that no other test uses meanwhile
   alone.startPort = static_cast<uint16_t>(10'000 + getpid() % 20'000);
