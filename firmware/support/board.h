@@ -27,7 +27,12 @@
 // input than the program has seen.
 #define UART_RECEIVE_INTERRUPT 8u
 
+// On hardware, input doesn't wait: a program that reads too late loses characters. Switch this on to see
+// whether yours does: input then stops at the first lost character, and the state has UART_LOST.
+#define UART_OVERRUN_INTERRUPT 32u
+
 #define UART_SENDING 1u   // in the state: there is no room for another character yet
+#define UART_LOST 0x800u  // in the state, too
 #define UART_SENT 1u      // in the interrupts
 #define UART_RECEIVED 2u  // in both: a character is waiting
 
