@@ -18,19 +18,18 @@ table = subprocess.check_output(["riscv64-unknown-elf-objdump", "-w", "--dwarf=d
 table = re.sub(r"^\S+ +\d+ +0\b.*?(?= - +\w+$)", "", table, flags=re.MULTILINE | re.DOTALL)
 # Lines belong to the file that was named last. After the end of a function, that is the unit's own file again.
 rows = r"^CU: (.+):$|^(\S.*):(?:\[\+\+])?$|^(\S.*?) +(\d+) +0x(\w+) .*x$| - +\w+$"
-lines = {}  # by the address where they begin
-files, own = set(), ""
+files, own = {}, ""  # the lines of each file that fits, by the address where they begin
 for unit, path, name, line, address in re.findall(rows, table, re.MULTILINE):
     if not line:
         own = unit or own
         file = path or own
     elif file.endswith(name) and f"/{file}".endswith(f"/{source}"):
-        files.add(file)
-        lines.setdefault(int(address, 16), set()).add(int(line))
+        files.setdefault(file, {}).setdefault(int(address, 16), set()).add(int(line))
 if not files:
     sys.exit(f"{program} has no lines of {source}")
-if len(files) > 1:
+if len(files) > 1 and source not in files:
     sys.exit(f"Please name one of them with its folder: {', '.join(sorted(files))}")
+lines = files.get(source) or files.popitem()[1]
 
 # Each address stops the program once.
 hits = sorel.call(cpu, "event_getEventSource", name="SOREL_BREAKPOINT_HIT")["evSrcId"]
