@@ -2,9 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
-#include <thread>
 
 #include "framework/test_folder.h"
 #include "runtime/program_runner.h"
@@ -164,8 +162,6 @@ TEST_F(CommandLineTest, StopsOnSignals) {
                    [&, signal = signal](const std::string& output, pid_t process) {
                      if (sent || output.find("notify_running()") == std::string::npos) return;
                      sent = true;
-                     // The thread sanitizer can lose signals that arrive while the simulation starts.
-                     std::this_thread::sleep_for(std::chrono::milliseconds(500));
                      kill(process, signal);
                    });
     EXPECT_EQ(result.status, status);
