@@ -13,8 +13,8 @@ from sorel_client import Sorel
 
 CPU = "component.ZEP_KALU2_Ombra_DRX_710.cpu0"
 BUILD = os.environ.get("BUILD", os.path.dirname(os.path.abspath(__file__)) + "/../build/release")
-for display in "DISPLAY", "WAYLAND_DISPLAY":  # on a desktop, the boards' windows would take the keyboard
-    os.environ.pop(display, None)
+for display in "DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER":
+    os.environ.pop(display, None)  # on a desktop, the boards' windows would take the keyboard
 
 
 class Board:
