@@ -48,7 +48,8 @@ class SocketTestClient {
     std::string bytes(count, '\0');
     size_t got = 0;
     for (ssize_t n = 1; got < count && n > 0; got += n > 0 ? n : 0) {
-      n = recv(socket_.get(), bytes.data() + got, count - got, 0);
+      // A process that is stopped and continued gets EINTR from sockets with a time limit.
+      n = TEMP_FAILURE_RETRY(recv(socket_.get(), bytes.data() + got, count - got, 0));
     }
     bytes.resize(got);
     return bytes;
