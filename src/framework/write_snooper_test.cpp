@@ -55,10 +55,12 @@ TEST_F(WriteSnooperTest, ReportsTheFirstWriteFromAnywhere) {
 }
 
 TEST_F(WriteSnooperTest, ReportsAWriteDuringTheFaultOfAnother) {
-  static WriteSnooperTest* const test = this;
+  static WriteSnooperTest* test;
   static WriteSnooper::Query query;
-  static volatile bool isSeen = false;
+  static volatile bool isSeen;
+  test = this;
   query = watch(0);
+  isSeen = false;
   whenWritable = [] {
     test->page(0)[1] = 1;
     isSeen = test->snooper.isWritten(query);
