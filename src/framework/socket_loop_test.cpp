@@ -142,12 +142,14 @@ TEST(SocketLoop, RunsTasksInOrderAndTimersWhenDue) {
   std::promise<void> done;
   {
     SocketLoop loop("test");
-    loop.post([&] {
-      order += "1";
-      loop.after(std::chrono::milliseconds(20), [&] { order += "4", done.set_value(); });
-      loop.after(std::chrono::milliseconds(1), [&] { order += "3"; });
+    loop.post([&] {  // so that both tasks wait together
+      loop.post([&] {
+        order += "1";
+        loop.after(std::chrono::milliseconds(200), [&] { order += "4", done.set_value(); });
+        loop.after(std::chrono::milliseconds(1), [&] { order += "3"; });
+      });
+      loop.post([&] { order += "2"; });
     });
-    loop.post([&] { order += "2"; });
     done.get_future().get();
   }
   EXPECT_EQ(order, "1234");

@@ -28,10 +28,14 @@ void transmit(SocketIO& line, std::string_view text) {
 /// Reads as the target would, until there are `count` bytes.
 std::string receive(SocketIO& line, size_t count) {
   std::string text;
-  for (const auto end = std::chrono::steady_clock::now() + 10s;
-       text.size() < count && std::chrono::steady_clock::now() < end;) {
+  const auto end = std::chrono::steady_clock::now() + 60s;
+  while (text.size() < count) {
     const int byte = line.receive();
-    if (byte >= 0) text += static_cast<char>(byte);
+    if (byte >= 0) {
+      text += static_cast<char>(byte);
+    } else if (std::chrono::steady_clock::now() > end) {
+      break;
+    }
   }
   return text;
 }

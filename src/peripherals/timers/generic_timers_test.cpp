@@ -223,9 +223,12 @@ TEST(SystemCounter, CallsTimersAtTheirCountWhateverItsScale) {
 }
 
 TEST(SystemCounter, FollowsTheHostsClock) {
+  using Clock = std::chrono::steady_clock;
+  const auto ticksIn = [](Clock::duration time) { return std::chrono::duration<double>(time).count() * 1e8; };
   Clockwork board({{"counter.use_real_time", "true"}});
-  const auto start = std::chrono::steady_clock::now();
+  const auto start = Clock::now();
   const uint32_t before = board.read(kReadFrame);
+  const auto afterwards = Clock::now();
   EXPECT_LT(before, 1'000'000'000u);
   board.write(kTimer + 0x28, 2'000'000);  // 20 ms
   board.write(kTimer + 0x2C, 1);
@@ -234,11 +237,12 @@ TEST(SystemCounter, FollowsTheHostsClock) {
     return board.irq.isActive;
   };
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(isDue, start + std::chrono::seconds(20)));
-  const auto passed = std::chrono::steady_clock::now() - start;
-  EXPECT_GE(passed, std::chrono::milliseconds(20));
-  EXPECT_GE(board.read(kReadFrame) - before, 2'000'000u);
-  EXPECT_NEAR(board.read(kReadFrame) - before,
-              std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() * 1e8, 1e7);
+  const auto end = Clock::now();
+  EXPECT_GE(end - start, std::chrono::milliseconds(20));
+  const uint32_t counted = board.read(kReadFrame) - before;
+  EXPECT_GE(counted, 2'000'000u);
+  EXPECT_GE(counted, ticksIn(end - afterwards) - 1);
+  EXPECT_LE(counted, ticksIn(Clock::now() - start) + 1);
 }
 
 TEST(SystemCounter, CallsForSignalsAndForEventsSeparately) {

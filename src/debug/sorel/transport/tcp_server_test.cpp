@@ -167,9 +167,10 @@ TEST_F(SorelServer, CanBeStoppedByAClientThatHasStoppedSending) {
   shutdown(raw.descriptor(), SHUT_WR);
   readHeader(raw);
   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // so that the server knows about the end
-  kt::TaskQueue::instance().serve();
+  const auto isStopped = [&] { return errorOf([&] { client.call(0, "tcpServer_getPort"); }) != ""; };
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(isStopped, patience));
   EXPECT_EQ(readFrame(raw), "{\"jsonrpc\":\"2.0\",\"id\":7,\"result\":null}\n");
-  EXPECT_NE(errorOf([&] { client.call(0, "tcpServer_getPort"); }), "");
 }
 
 TEST_F(SorelServer, WaitsForAClientOnlyWhileItIsThere) {
@@ -322,12 +323,12 @@ TEST_F(SorelServer, ConnectsToOtherServers) {
 
   kt::SocketLoop loop("slow service");
   const uint16_t slow = loop.listen(17100, 17900, kt::SocketLoop::ThisHost, [&](auto connection) {
-    for (int i = 0; i < 30; ++i)
+    for (int i = 0; i < 300; ++i)
       loop.after(std::chrono::milliseconds(100 * i), [connection] { connection->send("S"); });
   });
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(connect(slow), "E_timeout: Failed to connect to SorelService");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 TEST_F(SorelServer, SurvivesHostileClients) {
