@@ -34,11 +34,12 @@ class PlatformParameters {
  private:
   struct Found {
     std::string name;  // without the platform's
-    const kt::ParameterInfo* info;
+    kt::ParameterInfo info;
   };
   std::optional<Found> find(std::string_view name) const;
   /// All that users may see, by name.
-  std::map<std::string, const kt::ParameterInfo*> infos() const;
+  std::map<std::string, kt::ParameterInfo> infos() const;
+  bool get(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
   bool isInComponent(const kt::ParameterInfo& info) const {
     return isReset_ && info.change == kt::Change::AtRunTime;
   }
