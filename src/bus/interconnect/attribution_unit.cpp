@@ -25,20 +25,21 @@ const kt::ComponentType& IDAU::type() {
                        {"dump-dmi-file-name", ""}}}},
         .wires = {{"tqbus_s", "bus_bridge.tqbus_s"}, {"bus_bridge.device", &IDAU::device_}},
         .make = kt::make<IDAU>};
+    type.parameters.reserve(1 + 5 * kRegions);
     for (uint32_t i = 0; i < kRegions; ++i) {
-      auto field = [i](auto Parameters::*member) {
-        return [=](IDAU & unit) -> auto& { return unit.parameters_[i].*member; };
-      };
       const std::string number = std::to_string(i), name = "IDAU_REGION" + number + ".";
       const kt::Limits word{0, kLastAddress};
-      const kt::Parameter region[] = {
-          {name + "ENABLE", field(&Parameters::ENABLE), false,
-           "0 => IDAU region" + number + " is S (absent if LADDR=0), 1 => NS or NSC or exempt."},
-          {name + "NSC", field(&Parameters::NSC), false, "Set NSC for IDAU region" + number},
-          {name + "EXEMPT", field(&Parameters::EXEMPT), false, "Mark IDAU region" + number + " as exempt"},
-          {name + "BADDR", field(&Parameters::BADDR), 0, word, "Base address of IDAU region" + number},
-          {name + "LADDR", field(&Parameters::LADDR), 0, word, "Limit address of IDAU region" + number}};
-      type.parameters.insert(type.parameters.end(), std::begin(region), std::end(region));
+      auto add = [&](const char* field, auto Parameters::*member, auto... details) {
+        type.parameters.emplace_back(
+            name + field, [=](IDAU & unit) -> auto& { return unit.parameters_[i].*member; },
+            std::move(details)...);
+      };
+      add("ENABLE", &Parameters::ENABLE, false,
+          "0 => IDAU region" + number + " is S (absent if LADDR=0), 1 => NS or NSC or exempt.");
+      add("NSC", &Parameters::NSC, false, "Set NSC for IDAU region" + number);
+      add("EXEMPT", &Parameters::EXEMPT, false, "Mark IDAU region" + number + " as exempt");
+      add("BADDR", &Parameters::BADDR, 0, word, "Base address of IDAU region" + number);
+      add("LADDR", &Parameters::LADDR, 0, word, "Limit address of IDAU region" + number);
     }
     return type;
   }();
