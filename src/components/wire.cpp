@@ -1,5 +1,6 @@
 #include "components/wire.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <tuple>
 
@@ -13,23 +14,17 @@ namespace {
 class PathPattern {
  public:
   explicit PathPattern(std::string_view path) : before_(path) {
-    for (size_t open = path.find_first_of("[{"); open != path.npos;
-         open = path.find_first_of("[{", open + 1)) {
-      const size_t close = path.find_first_of("]}", open);
-      if (close == path.npos) return;
-      const std::string inside(path.substr(open + 1, close - open - 1));
-      const size_t dots = inside.find("..");
-      if (inside != "*" && dots == inside.npos) continue;
-      isArray_ = true;
-      const bool bracketed = path[open] == '[';
-      before_ = path.substr(0, open + bracketed);
-      after_ = path.substr(close + !bracketed);
-      if (dots != inside.npos) {
-        first_ = std::stoul(inside);
-        last_ = std::stoul(inside.substr(dots + 2));
-      }
-      return;
-    }
+    const size_t dots = path.find(".."), inside = std::min(path.find('*'), dots);
+    if (inside == path.npos) return;
+    const size_t open = path.find_last_of("[{", inside), close = path.find_first_of("]}", inside);
+    if (open == path.npos || close == path.npos) return;
+    isArray_ = true;
+    const bool bracketed = path[open] == '[';
+    before_ = path.substr(0, open + bracketed);
+    after_ = path.substr(close + !bracketed);
+    if (inside != dots) return;
+    first_ = std::stoul(std::string(path.substr(open + 1)));
+    last_ = std::stoul(std::string(path.substr(dots + 2)));
   }
   bool isArray() const { return isArray_; }
   uint32_t index(uint32_t step) const { return first_ + step; }
