@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "framework/host_console.h"
-#include "framework/tasks.h"
+#include "foundations/host_console.h"
+#include "foundations/tasks.h"
 
 namespace pexim {
 namespace {

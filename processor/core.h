@@ -15,7 +15,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/host_pages.h"
+#include "foundations/host_pages.h"
 #include "instruction.h"
 #include "interrupts.h"
 #include "own_memory.h"

@@ -5,7 +5,7 @@
 #include <random>
 #include <tuple>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 #include "programs/mixture.h"
 #include "register_watch.h"
 #include "saved_state.h"

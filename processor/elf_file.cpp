@@ -7,7 +7,7 @@
 #include <fstream>
 
 #include "components/core_control.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace pexim {
 namespace {

@@ -6,7 +6,7 @@
 #include <fstream>
 #include <random>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace pexim {
 namespace {

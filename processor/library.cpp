@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "framework/version.h"
+#include "foundations/version.h"
 #include "platform/processor_model.h"
 #include "processor.h"
 

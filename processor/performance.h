@@ -7,8 +7,8 @@
 #include "cache_tags.h"
 #include "components/performance_plugins.h"
 #include "core.h"
-#include "framework/text.h"
-#include "framework/version.h"
+#include "foundations/text.h"
+#include "foundations/version.h"
 #include "trace/event_source.h"
 
 namespace pexim {

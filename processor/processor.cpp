@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "components/checkpoint.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "processor_view.h"
 #include "register_watch.h"
 #include "saved_state.h"

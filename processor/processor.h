@@ -11,7 +11,7 @@
 #include "components/core_control.h"
 #include "console.h"
 #include "elf_file.h"
-#include "framework/global_data.h"
+#include "foundations/global_data.h"
 #include "performance.h"
 #include "semihosting.h"
 #include "time/scheduler_access.h"

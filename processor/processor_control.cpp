@@ -1,6 +1,6 @@
 #include "processor_control.h"
 
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "instruction.h"
 #include "processor.h"
 

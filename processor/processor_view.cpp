@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "control_registers.h"
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 #include "instruction.h"
 #include "processor.h"
 #include "register_watch.h"

@@ -11,7 +11,7 @@
 #include "bus/dvm/device_port.h"
 #include "bus/masters/transaction_generator.h"
 #include "components/view/client.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "host/visualisation/kalu2_visualisation.h"
 #include "host/visualisation/test_display.h"
 #include "peripherals/device_bench.h"

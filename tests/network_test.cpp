@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <thread>
 
-#include "framework/socket_loop.h"
-#include "framework/socket_test_client.h"
+#include "foundations/socket_loop.h"
+#include "foundations/socket_test_client.h"
 #include "runtime/program_runner.h"
 
 namespace {

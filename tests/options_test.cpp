@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "framework/socket_loop.h"
-#include "framework/test_folder.h"
+#include "foundations/socket_loop.h"
+#include "foundations/test_folder.h"
 #include "host/visualisation/test_display.h"
 #include "runtime/program_runner.h"
 

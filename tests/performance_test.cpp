@@ -5,7 +5,7 @@
 #include <fstream>
 #include <string>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Plug-ins as users load them.
 #include <gtest/gtest.h>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 #include "plugins/plugin_manager.h"
 #include "runtime/program_runner.h"
 

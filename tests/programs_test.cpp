@@ -10,7 +10,7 @@
 #include <fstream>
 #include <string>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <fstream>
 #include <thread>
 
-#include "framework/socket_test_client.h"
-#include "framework/test_folder.h"
+#include "foundations/socket_test_client.h"
+#include "foundations/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace {

@@ -7,10 +7,10 @@
 #include <iterator>
 #include <string_view>
 
+#include "foundations/paths.h"
+#include "foundations/text.h"
+#include "foundations/version.h"
 #include "framework/interfaces.h"
-#include "framework/paths.h"
-#include "framework/text.h"
-#include "framework/version.h"
 
 namespace kt {
 namespace {

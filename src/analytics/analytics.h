@@ -21,8 +21,8 @@
 #include <utility>
 
 #include "analytics/analytics_library.h"
-#include "framework/dynamic_library.h"
-#include "framework/tee_stream.h"
+#include "foundations/dynamic_library.h"
+#include "foundations/tee_stream.h"
 
 namespace kt {
 

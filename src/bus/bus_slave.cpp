@@ -4,7 +4,7 @@
 #include "bus/fastmem/fast_ram_config.h"
 #include "bus/serve_bus.h"
 #include "bus/storage_alignment.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "time/scheduler_access.h"
 
 namespace tq {

@@ -1,7 +1,7 @@
 #include "bus/page_storage.h"
 
 #include "bus/fastmem/fast_ram_config.h"
-#include "framework/write_snooper.h"
+#include "foundations/write_snooper.h"
 
 namespace tq {
 

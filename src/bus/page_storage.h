@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "bus/range.h"
-#include "framework/host_pages.h"
+#include "foundations/host_pages.h"
 
 namespace tq {
 

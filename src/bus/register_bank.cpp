@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace tq {
 

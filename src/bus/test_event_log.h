@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "components/component_type.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace tq::test {
 

@@ -1,6 +1,6 @@
 #include "bus/text.h"
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace tq {
 

@@ -5,7 +5,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "framework/temporary_folder.h"
+#include "foundations/temporary_folder.h"
 
 namespace cp {
 namespace {

@@ -14,8 +14,8 @@
 #include <string_view>
 #include <vector>
 
+#include "foundations/json.h"
 #include "framework/interfaces.h"
-#include "framework/json.h"
 #include "trace/component_trace.h"
 
 namespace cp {

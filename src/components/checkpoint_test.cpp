@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace cp {
 namespace {

@@ -7,7 +7,7 @@
 #include "components/domains.h"
 #include "components/usage_report.h"
 #include "components/view/component_kumo.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kt {
 

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "components/view/client.h"
+#include "foundations/text.h"
 #include "framework/ports.h"
-#include "framework/text.h"
 
 namespace kt {
 namespace {

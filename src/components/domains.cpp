@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/call_list.h"
+#include "foundations/call_list.h"
 
 namespace kt {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "components/view/records.h"
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace kt {
 

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <utility>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace kt {
 

@@ -9,8 +9,8 @@
 #include <memory>
 #include <string>
 
-#include "framework/backlog.h"
-#include "framework/socket_loop.h"
+#include "foundations/backlog.h"
+#include "foundations/socket_loop.h"
 
 namespace kt {
 

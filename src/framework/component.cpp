@@ -6,9 +6,9 @@
 #include <iomanip>
 #include <iostream>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
-#include "framework/value_lists.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
+#include "foundations/value_lists.h"
 
 namespace kt {
 

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/flushed_stream.h"
+#include "foundations/flushed_stream.h"
 #include "framework/node.h"
 #include "framework/port.h"
 #include "framework/ports.h"

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/short_list.h"
+#include "foundations/short_list.h"
 
 namespace kt {
 

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <limits>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace kt {
 namespace {

@@ -4,7 +4,7 @@
 #include <iostream>
 #include <vector>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kt {
 

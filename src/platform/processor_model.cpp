@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <stdexcept>
 
-#include "framework/dynamic_library.h"
-#include "framework/numbers.h"
-#include "framework/text.h"
-#include "framework/version.h"
+#include "foundations/dynamic_library.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
+#include "foundations/version.h"
 
 namespace {
 

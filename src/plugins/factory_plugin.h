@@ -8,7 +8,7 @@
 #include <string>
 
 #include "components/performance_plugins.h"
-#include "framework/version.h"
+#include "foundations/version.h"
 #include "plugins/plugin.h"
 
 namespace kt {

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "components/parameter.h"
-#include "framework/name_filter.h"
-#include "framework/paths.h"
-#include "framework/text.h"
+#include "foundations/name_filter.h"
+#include "foundations/paths.h"
+#include "foundations/text.h"
 #include "trace/system_trace.h"
 
 namespace kt {

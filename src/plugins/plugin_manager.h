@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "components/view/interface.h"
-#include "framework/dynamic_library.h"
+#include "foundations/dynamic_library.h"
 #include "plugins/plugin_interfaces.h"
 
 namespace kt {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 #include "runtime/program_runner.h"
 
 namespace scx {

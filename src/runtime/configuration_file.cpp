@@ -1,6 +1,6 @@
 #include "runtime/configuration_file.h"
 
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -16,7 +16,7 @@
 #include <system_error>
 #include <utility>
 
-#include "framework/stoppable_sleep.h"
+#include "foundations/stoppable_sleep.h"
 #include "runtime/stuck_output.h"
 
 namespace scx {

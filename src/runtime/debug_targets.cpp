@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "framework/glob.h"
-#include "framework/text.h"
+#include "foundations/glob.h"
+#include "foundations/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "debug/kumo/call_log.h"
-#include "framework/file_descriptor.h"
-#include "framework/paths.h"
+#include "foundations/file_descriptor.h"
+#include "foundations/paths.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
 #include "runtime/report_handler.h"

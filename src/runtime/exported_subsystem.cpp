@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 

@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

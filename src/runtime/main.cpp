@@ -17,7 +17,7 @@
 #include <systemc>
 #include <vector>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "platform/top.h"
 #include "runtime/command_line.h"
 #include "runtime/console.h"

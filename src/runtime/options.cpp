@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ostream>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace scx {
 namespace {

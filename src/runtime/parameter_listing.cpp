@@ -2,9 +2,9 @@
 
 #include <iostream>
 
-#include "framework/json.h"
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/json.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace scx {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <sstream>
 
-#include "framework/json.h"
+#include "foundations/json.h"
 #include "runtime/configuration_file.h"
 
 namespace scx {

@@ -1,7 +1,7 @@
 #include "runtime/platform_parameters.h"
 
-#include "framework/name_filter.h"
-#include "framework/text.h"
+#include "foundations/name_filter.h"
+#include "foundations/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "components/view/client.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -7,9 +7,9 @@
 #include <stdexcept>
 
 #include "components/view/client.h"
-#include "framework/glob.h"
-#include "framework/numbers.h"
-#include "framework/tasks.h"
+#include "foundations/glob.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
 #include "runtime/report_handler.h"
 
 namespace scx {

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "framework/paths.h"
+#include "foundations/paths.h"
 
 namespace scx {
 

@@ -13,7 +13,7 @@
 #include <systemc>
 #include <thread>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace scx {
 namespace {

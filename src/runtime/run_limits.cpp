@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "framework/stoppable_sleep.h"
+#include "foundations/stoppable_sleep.h"
 #include "runtime/report_handler.h"
 #include "runtime/stuck_output.h"
 

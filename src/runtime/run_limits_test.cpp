@@ -11,8 +11,8 @@
 #include <future>
 #include <string>
 
-#include "framework/file_descriptor.h"
-#include "framework/test_folder.h"
+#include "foundations/file_descriptor.h"
+#include "foundations/test_folder.h"
 #include "runtime/console.h"
 
 namespace scx {

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "runtime/report_handler.h"
 #include "runtime/scheduler/scheduler_mapping.h"
 

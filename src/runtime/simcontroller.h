@@ -20,7 +20,7 @@ class scx_simcallback_if {
 };
 
 /// run(), stop(), shutdown() and is_running() may be called from any thread. A paused simulation still runs
-/// the tasks of other threads (framework/tasks.h).
+/// the tasks of other threads (foundations/tasks.h).
 class scx_simcontrol_if {
  public:
   virtual ~scx_simcontrol_if() = default;

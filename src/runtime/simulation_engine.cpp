@@ -10,13 +10,13 @@
 #include <thread>
 #include <tuple>
 
-#include "framework/host_console.h"
-#include "framework/numbers.h"
+#include "foundations/host_console.h"
+#include "foundations/numbers.h"
+#include "foundations/stoppable_sleep.h"
+#include "foundations/tasks.h"
+#include "foundations/text.h"
+#include "foundations/version.h"
 #include "framework/singleton_registry.h"
-#include "framework/stoppable_sleep.h"
-#include "framework/tasks.h"
-#include "framework/text.h"
-#include "framework/version.h"
 #include "plugins/built_in.h"
 #include "runtime/checkpoints.h"
 #include "runtime/exported_subsystem.h"

@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 #include "plugins/plugin_manager.h"
 #include "runtime/control_targets.h"
 #include "runtime/debug_targets.h"

@@ -3,9 +3,9 @@
 #include "debug/sorel/components/adapter.h"
 #include "debug/sorel/global_instance.h"
 #include "debug/sorel/simulation_access.h"
-#include "framework/name_filter.h"
-#include "framework/test_folder.h"
-#include "framework/text.h"
+#include "foundations/name_filter.h"
+#include "foundations/test_folder.h"
+#include "foundations/text.h"
 #include "trace/component_trace.h"
 
 #include "runtime/checkpoints.h"

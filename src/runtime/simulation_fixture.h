@@ -9,7 +9,7 @@
 #include <systemc>
 #include <vector>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "runtime/simcontroller.h"
 
 namespace scx {

@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "debug/sorel/components/adapter.h"
-#include "framework/numbers.h"
-#include "framework/tasks.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace scx {
 

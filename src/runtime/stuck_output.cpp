@@ -16,8 +16,8 @@
 #include <utility>
 #include <vector>
 
-#include "framework/file_descriptor.h"
-#include "framework/stoppable_sleep.h"
+#include "foundations/file_descriptor.h"
+#include "foundations/stoppable_sleep.h"
 
 namespace scx {
 namespace {

@@ -7,7 +7,7 @@
 #include <chrono>
 #include <thread>
 
-#include "framework/file_descriptor.h"
+#include "foundations/file_descriptor.h"
 
 namespace scx {
 namespace {

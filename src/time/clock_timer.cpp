@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "components/checkpoint.h"
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 #include "time/frequency.h"
 
 namespace kt {

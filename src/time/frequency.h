@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 #include "framework/ports.h"
 #include "time/scheduler.h"
 

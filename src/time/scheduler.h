@@ -1,6 +1,6 @@
 // What a component sees of simulated time: threads, thread signals, timers, and the frequencies that clocks
 // carry. src/runtime/ supplies the scheduler. Except for stopRequest(), only the simulation thread may use
-// it; other host threads use framework/tasks.h.
+// it; other host threads use foundations/tasks.h.
 #pragma once
 
 #include <cstdint>

@@ -2,8 +2,8 @@
 
 #include <iostream>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 #include "trace/event_source.h"
 
 namespace kt {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 
 namespace kt {
 namespace {

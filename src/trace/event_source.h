@@ -21,7 +21,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 
 namespace kt {
 

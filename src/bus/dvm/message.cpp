@@ -2,7 +2,7 @@
 
 #include <initializer_list>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace DVM {
 

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 
 namespace FastRAM {
 

@@ -8,8 +8,8 @@
 #include <memory>
 
 #include "bus/fastmem/fast_ram_config.h"
-#include "framework/paths.h"
-#include "framework/text.h"
+#include "foundations/paths.h"
+#include "foundations/text.h"
 
 namespace FastRAM {
 

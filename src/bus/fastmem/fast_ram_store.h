@@ -19,7 +19,7 @@
 #include <vector>
 
 #include "bus/range.h"
-#include "framework/host_pages.h"
+#include "foundations/host_pages.h"
 
 namespace FastRAM {
 

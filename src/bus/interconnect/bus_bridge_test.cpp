@@ -4,7 +4,7 @@
 
 #include "bus/masters/transaction_generator.h"
 #include "bus/test_event_log.h"
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace tq {
 namespace {

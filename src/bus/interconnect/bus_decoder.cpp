@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "bus/serve_bus.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include <iterator>
 #include <ostream>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace tq {
 

@@ -7,7 +7,7 @@
 #include "bus/bus_node.h"
 #include "bus/masters/route_table.h"
 #include "components/component_type.h"
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 #include "trace/event_source.h"
 
 namespace tq {

@@ -10,7 +10,7 @@
 #include <array>
 
 #include "bus/masters/transaction_generator.h"
-#include "framework/write_snooper.h"
+#include "foundations/write_snooper.h"
 
 namespace tq {
 

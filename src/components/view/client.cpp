@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace eslapi {
 

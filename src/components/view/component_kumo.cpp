@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kt {
 

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "components/view/interface.h"
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 
 namespace kt {
 

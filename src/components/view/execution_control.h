@@ -6,9 +6,9 @@
 #include <string>
 
 #include "components/view/records.h"
+#include "foundations/tasks.h"
 #include "framework/interfaces.h"
 #include "framework/port.h"
-#include "framework/tasks.h"
 
 namespace eslapi {
 class KUMO;

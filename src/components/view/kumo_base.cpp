@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "components/view/skumo.h"
-#include "framework/numbers.h"
+#include "foundations/numbers.h"
 #include "trace/system_trace.h"
 
 namespace kt {

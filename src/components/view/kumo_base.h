@@ -24,7 +24,7 @@
 #include "components/view/parameter_list.h"
 #include "components/view/register_list.h"
 #include "components/view/run_control.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "trace/component_trace.h"
 
 namespace kt {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kt {
 

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "framework/list_of.h"
+#include "foundations/list_of.h"
 
 namespace eslapi {
 

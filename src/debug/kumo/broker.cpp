@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace kumo {
 

@@ -9,7 +9,7 @@
 
 #include "components/view/simulation.h"
 #include "debug/kumo/channel.h"
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 
 namespace kumo {
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <iostream>
 
-#include "framework/paths.h"
+#include "foundations/paths.h"
 
 namespace kumo {
 

@@ -1,7 +1,7 @@
 // The wrappers for objects that are passed in debug calls: callback objects, through which the target calls
 // debuggers, and disassemblers with their own callbacks.
 #include "debug/kumo/call_log.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kumo {
 

@@ -8,7 +8,7 @@
 #include <functional>
 #include <regex>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace kumo {
 namespace {

@@ -7,8 +7,8 @@
 #include "debug/kumo/broker.h"
 #include "debug/kumo/diagnostics.h"
 #include "debug/kumo/target_server.h"
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace kumo {
 

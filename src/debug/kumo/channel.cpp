@@ -5,8 +5,8 @@
 #include "debug/kumo/calls.h"
 #include "debug/kumo/diagnostics.h"
 #include "debug/kumo/target_server.h"
-#include "framework/numbers.h"
-#include "framework/tasks.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
 
 namespace kumo {
 

@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <string>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace kumo {
 

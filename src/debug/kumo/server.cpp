@@ -13,8 +13,8 @@
 #include "components/view/client.h"
 #include "debug/kumo/calls.h"
 #include "debug/kumo/diagnostics.h"
-#include "framework/file_descriptor.h"
-#include "framework/tasks.h"
+#include "foundations/file_descriptor.h"
+#include "foundations/tasks.h"
 
 namespace kumo {
 

@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "components/view/kumo_base.h"
-#include "framework/socket_test_client.h"
-#include "framework/tasks.h"
+#include "foundations/socket_test_client.h"
+#include "foundations/tasks.h"
 
 namespace kumo {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "debug/kumo/broker.h"
 #include "debug/kumo/diagnostics.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace kumo {
 

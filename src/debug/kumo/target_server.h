@@ -11,7 +11,7 @@
 
 #include "components/view/interface.h"
 #include "debug/kumo/channel.h"
-#include "framework/listeners.h"
+#include "foundations/listeners.h"
 
 namespace kumo {
 

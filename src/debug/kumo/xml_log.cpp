@@ -12,7 +12,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace kumo {
 

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "components/view/records.h"
-#include "framework/file_descriptor.h"
+#include "foundations/file_descriptor.h"
 
 namespace kumo {
 

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "debug/sorel/json_text.h"
+#include "foundations/text.h"
 #include "framework/node.h"
-#include "framework/text.h"
 
 namespace sorel {
 

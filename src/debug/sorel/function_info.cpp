@@ -1,7 +1,7 @@
 #include "debug/sorel/function_info.h"
 
 #include "debug/sorel/json_text.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

@@ -7,10 +7,10 @@
 #include "debug/sorel/plugin_library.h"
 #include "debug/sorel/transport/service_client.h"
 #include "debug/sorel/transport/tcp_server.h"
-#include "framework/numbers.h"
-#include "framework/tasks.h"
-#include "framework/text.h"
-#include "framework/version.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
+#include "foundations/text.h"
+#include "foundations/version.h"
 
 namespace sorel {
 

@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "debug/sorel/json_text.h"
-#include "framework/numbers.h"
-#include "framework/tasks.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

@@ -2,7 +2,7 @@
 
 #include "debug/sorel/services/simulation.h"
 #include "debug/sorel/sorel_fixture.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 namespace {

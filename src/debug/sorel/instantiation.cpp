@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

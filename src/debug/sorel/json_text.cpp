@@ -5,8 +5,8 @@
 #include <cmath>
 #include <utility>
 
-#include "framework/escapes.h"
-#include "framework/text.h"
+#include "foundations/escapes.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

@@ -6,7 +6,7 @@
 #include <charconv>
 #include <cstdlib>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

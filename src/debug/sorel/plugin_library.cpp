@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <utility>
 
-#include "framework/dynamic_library.h"
-#include "framework/tasks.h"
+#include "foundations/dynamic_library.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 

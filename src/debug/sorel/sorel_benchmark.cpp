@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "debug/sorel/global_instance.h"
-#include "framework/socket_test_client.h"
-#include "framework/tasks.h"
+#include "foundations/socket_test_client.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 namespace {

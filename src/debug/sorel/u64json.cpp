@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

@@ -23,7 +23,7 @@
 #include <vector>
 
 #include "debug/sorel/errors.h"
-#include "framework/list_of.h"
+#include "foundations/list_of.h"
 
 namespace sorel {
 

@@ -16,10 +16,10 @@
 #include <future>
 #include <random>
 
+#include "foundations/socket_loop.h"
+#include "foundations/socket_test_client.h"
+#include "foundations/tasks.h"
 #include "framework/ports.h"
-#include "framework/socket_loop.h"
-#include "framework/socket_test_client.h"
-#include "framework/tasks.h"
 #include "host/network/host_bridge.h"
 #include "host/network/stack.h"
 #include "host/network/user_net.h"

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace UserNetProxy {
 

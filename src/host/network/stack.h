@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "framework/socket_loop.h"
+#include "foundations/socket_loop.h"
 #include "host/network/dhcp.h"
 #include "host/network/ethernet.h"
 #include "host/network/ipv4.h"

@@ -9,8 +9,8 @@
 #include <cstdlib>
 #include <optional>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 #include "host/network/stack.h"
 #include "host/network/tcp_connection.h"
 

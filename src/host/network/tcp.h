@@ -5,7 +5,7 @@
 #include <map>
 #include <memory>
 
-#include "framework/file_descriptor.h"
+#include "foundations/file_descriptor.h"
 #include "host/network/packet.h"
 
 namespace UserNetProxy {

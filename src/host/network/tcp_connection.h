@@ -4,7 +4,7 @@
 #include <array>
 #include <string>
 
-#include "framework/socket_loop.h"
+#include "foundations/socket_loop.h"
 #include "host/network/tcp.h"
 
 namespace UserNetProxy {

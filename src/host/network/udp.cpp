@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <set>
 
-#include "framework/socket_loop.h"
+#include "foundations/socket_loop.h"
 #include "host/network/stack.h"
 
 namespace UserNetProxy {
@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kHeader = 8;
 constexpr uint64_t kIdleTime = 300'000;  // milliseconds
-constexpr size_t kMostFlows = 200;  // each needs a file descriptor
+constexpr size_t kMostFlows = 200;       // each needs a file descriptor
 constexpr uint16_t kNameServerPort = 53;
 
 }  // namespace

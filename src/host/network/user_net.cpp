@@ -10,7 +10,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 using namespace UserNetProxy;
 

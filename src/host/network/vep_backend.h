@@ -5,10 +5,10 @@
 #include <optional>
 #include <span>
 
+#include "foundations/frame_queue.h"
+#include "foundations/socket_loop.h"
+#include "foundations/tasks.h"
 #include "framework/component.h"
-#include "framework/frame_queue.h"
-#include "framework/socket_loop.h"
-#include "framework/tasks.h"
 
 /// A back end works on its own thread, from start() to stop(). Only the simulation thread may call it, and
 /// only that thread receives the frames for the target.

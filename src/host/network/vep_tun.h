@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "framework/file_descriptor.h"
+#include "foundations/file_descriptor.h"
 #include "host/network/vep_backend.h"
 
 /// The device must exist, belong to the user and be up:

@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "framework/socket_loop.h"
+#include "foundations/socket_loop.h"
 
 /// The words of the program's command line. `command` must contain "%port", and can contain "%title". Without
 /// "%port", it is ignored, and an xterm with a telnet client is used on hosts that have a display.

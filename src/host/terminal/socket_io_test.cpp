@@ -11,7 +11,7 @@
 #include <optional>
 #include <thread>
 
-#include "framework/socket_test_client.h"
+#include "foundations/socket_test_client.h"
 
 namespace {
 

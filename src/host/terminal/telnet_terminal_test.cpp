@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "framework/socket_test_client.h"
+#include "foundations/socket_test_client.h"
 #include "host/terminal/client_launcher.h"
 
 namespace {

@@ -20,7 +20,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "host/visualisation/sdl_functions.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 using std::chrono::milliseconds;
 

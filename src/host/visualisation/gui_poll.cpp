@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "framework/stoppable_sleep.h"
+#include "foundations/stoppable_sleep.h"
 
 const kt::ComponentType& GUIPoll::type() {
   using T = GUIPoll;

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "components/component_type.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 struct GUIPollCallback : kt::Port {
   GUIPollCallback() {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "time/clock_timer.h"
 
 using std::chrono::milliseconds, std::chrono::nanoseconds;

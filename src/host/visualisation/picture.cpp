@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string>
 
-#include "framework/paths.h"
+#include "foundations/paths.h"
 
 Picture Picture::load(const char* file) {
   std::ifstream stream(kt::programPath().parent_path() / file, std::ios::binary);

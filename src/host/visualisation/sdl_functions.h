@@ -3,7 +3,7 @@
 
 #include <SDL2/SDL.h>
 
-#include "framework/dynamic_library.h"
+#include "foundations/dynamic_library.h"
 
 /// The library's functions that the window calls, under their own names.
 class SDLFunctions {

@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "framework/dynamic_library.h"
+#include "foundations/dynamic_library.h"
 
 inline SDL_Event keyEvent(uint32_t type, SDL_Scancode scanCode) {
   SDL_Event event{.type = type};

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "framework/paths.h"
-#include "framework/test_folder.h"
+#include "foundations/paths.h"
+#include "foundations/test_folder.h"
 #include "host/visualisation/board_window.h"
 #include "host/visualisation/front_panel.h"
 #include "host/visualisation/gui_poll.h"

@@ -9,7 +9,7 @@
 #include <memory>
 #include <random>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace {
 

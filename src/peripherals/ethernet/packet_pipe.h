@@ -6,9 +6,9 @@
 #include <span>
 #include <string>
 
-#include "framework/file_descriptor.h"
-#include "framework/frame_queue.h"
-#include "framework/socket_loop.h"
+#include "foundations/file_descriptor.h"
+#include "foundations/frame_queue.h"
+#include "foundations/socket_loop.h"
 #include "peripherals/ethernet/network.h"
 
 namespace smsc {

@@ -11,9 +11,9 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
-#include "framework/frame_queue.h"
+#include "foundations/frame_queue.h"
+#include "foundations/tasks.h"
 #include "framework/ports.h"
-#include "framework/tasks.h"
 #include "peripherals/ethernet/mac_address.h"
 #include "peripherals/ethernet/mmu.h"
 #include "peripherals/ethernet/network.h"
@@ -95,7 +95,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   kt::AsyncSignal arrival_{[this] { takeFromPipe(); }};
   kt::FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
-  bool loopback_ = false;  // sent frames come back, and none reach the network
+  bool loopback_ = false;    // sent frames come back, and none reach the network
   bool interrupts_ = false;  // the level of the interrupt line
   bool hasWarned_ = false;
 };

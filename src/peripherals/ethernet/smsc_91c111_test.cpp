@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "components/view/kumo_base.h"
-#include "framework/socket_loop.h"
+#include "foundations/socket_loop.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/ethernet/packet_pipe.h"
 

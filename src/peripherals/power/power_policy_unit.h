@@ -10,8 +10,8 @@
 
 #include "bus/register_bank.h"
 #include "components/component_type.h"
+#include "foundations/tasks.h"
 #include "framework/ports.h"
-#include "framework/tasks.h"
 
 /// With a static policy, the domain is in the mode that the policy names. With a dynamic one, this is the
 /// lowest mode, and the device's activity and wake requests can raise it.

@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/power/power_dependency_matrix.h"
 #include "peripherals/power/power_policy_unit.h"

@@ -3,7 +3,7 @@
 #include <cstdarg>
 #include <iostream>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 void Diagnostics::say(uint32_t from, const char* format, ...) const {
   if (level < from) return;

@@ -6,8 +6,8 @@
 
 #include "bus/interconnect/bus_decoder.h"
 #include "components/checkpoint.h"
-#include "framework/tasks.h"
-#include "framework/test_folder.h"
+#include "foundations/tasks.h"
+#include "foundations/test_folder.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/timers/generic_timer.h"
 #include "peripherals/timers/generic_watchdog.h"

@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "bus/bus_slave.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 using T = MemoryMappedGenericWatchdog;
 using kt::MessageLevel;

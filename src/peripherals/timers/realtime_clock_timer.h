@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "components/component_type.h"
+#include "foundations/tasks.h"
 #include "framework/ports.h"
-#include "framework/tasks.h"
 #include "time/scheduler_access.h"
 
 /// Counts ticks of a frequency that its owner sets. A host thread waits for the end of the count; the owner

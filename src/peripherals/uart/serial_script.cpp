@@ -10,7 +10,7 @@
 #include <string_view>
 #include <utility>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "framework/file_descriptor.h"
+#include "foundations/file_descriptor.h"
 #include "peripherals/uart/text_watch.h"
 
 /// The file is typed unchanged, except for lines such as "##WaitForPrompt login: ". They make the script wait

@@ -8,7 +8,7 @@
 #include <fstream>
 #include <utility>
 
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 
 namespace {
 

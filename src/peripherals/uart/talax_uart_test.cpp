@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "components/view/interface.h"
-#include "framework/test_folder.h"
+#include "foundations/test_folder.h"
 #include "peripherals/device_bench.h"
 
 namespace {

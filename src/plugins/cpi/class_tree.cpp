@@ -4,7 +4,7 @@
 #include <iostream>
 #include <utility>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace CPIPerClass {
 namespace {

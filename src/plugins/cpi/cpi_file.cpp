@@ -5,8 +5,8 @@
 #include <iostream>
 #include <stdexcept>
 
-#include "framework/paths.h"
-#include "framework/text.h"
+#include "foundations/paths.h"
+#include "foundations/text.h"
 
 namespace CPIPerClass {
 namespace {

@@ -8,8 +8,8 @@
 #include <iostream>
 #include <stdexcept>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace CPIPerClass {
 namespace {

@@ -4,8 +4,8 @@
 #include <sstream>
 #include <string>
 
-#include "framework/test_folder.h"
-#include "framework/text.h"
+#include "foundations/test_folder.h"
+#include "foundations/text.h"
 #include "plugins/cpi/cpi_file.h"
 #include "plugins/cpi/profile_set.h"
 

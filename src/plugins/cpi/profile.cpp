@@ -2,7 +2,7 @@
 
 #include <iostream>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace CPIPerClass {
 namespace {

@@ -10,7 +10,7 @@
 #include <span>
 #include <stdexcept>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace CPIPerClass {
 namespace {

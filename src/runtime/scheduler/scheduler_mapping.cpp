@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "framework/numbers.h"
-#include "framework/tasks.h"
+#include "foundations/numbers.h"
+#include "foundations/tasks.h"
 #include "runtime/simcontroller.h"
 
 namespace scx {

@@ -6,7 +6,7 @@
 #include "components/checkpoint.h"
 #include "debug/sorel/components/parts.h"
 #include "debug/sorel/services/simulation.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

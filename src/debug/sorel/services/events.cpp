@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "debug/sorel/services/breakpoints.h"
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "debug/sorel/services/register_events.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

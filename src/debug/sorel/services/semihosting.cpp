@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "framework/tasks.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

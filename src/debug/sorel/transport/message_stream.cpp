@@ -8,7 +8,7 @@
 
 #include "debug/sorel/json_text.h"
 #include "debug/sorel/transport/websocket.h"
-#include "framework/text.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <chrono>
 
-#include "framework/numbers.h"
-#include "framework/text.h"
+#include "foundations/numbers.h"
+#include "foundations/text.h"
 
 namespace sorel {
 

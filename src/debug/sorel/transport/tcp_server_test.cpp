@@ -7,8 +7,8 @@
 
 #include "debug/sorel/sorel_fixture.h"
 #include "debug/sorel/transport/websocket.h"
-#include "framework/socket_test_client.h"
-#include "framework/tasks.h"
+#include "foundations/socket_test_client.h"
+#include "foundations/tasks.h"
 
 namespace sorel {
 namespace {

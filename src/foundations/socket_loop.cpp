@@ -1,0 +1,426 @@
+#include "foundations/socket_loop.h"
+
+#include <arpa/inet.h>
+#include <linux/sockios.h>
+#include <net/if.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/eventfd.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <exception>
+#include <latch>
+#include <system_error>
+
+#include "foundations/text.h"
+
+namespace kt {
+
+namespace {
+
+constexpr size_t kReceiveAllLimit = size_t{16} << 20;
+
+thread_local const SocketLoop* currentLoop = nullptr;
+
+bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
+
+/// The bytes that the socket has taken, but the peer's host hasn't received yet. If a peer reads slowly, the
+/// socket may take nothing for many seconds, while this number still changes.
+size_t bytesOnTheWay(const LoopSocket& socket) {
+  int bytes = 0;
+  ioctl(socket.descriptor(), SIOCOUTQ, &bytes);
+  return bytes;
+}
+
+/// The protocols' addresses start alike: the family and the port are in the same places.
+union SocketAddress {
+  sockaddr any;
+  sockaddr_in ipv4;
+  sockaddr_in6 ipv6{};
+};
+
+class Listener final : public LoopSocket {
+ public:
+  Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
+      : LoopSocket(std::move(socket)), loop_(loop), accepted_(std::move(accepted)) {}
+
+  short wanted() const override { return isPaused_ ? 0 : POLLIN; }
+
+  void ready(short) override {
+    SocketAddress peer;
+    socklen_t size = sizeof peer;
+    while (FileDescriptor client{accept4(descriptor(), &peer.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
+      const bool isIPv4 = peer.any.sa_family == AF_INET;
+      accepted_(isIPv4 ? ntohl(peer.ipv4.sin_addr.s_addr) : SocketLoop::ThisHost, ntohs(peer.ipv4.sin_port),
+                std::move(client));
+    }
+    if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
+    isPaused_ = true;  // the client has to wait until the host has resources again
+    loop_.after(std::chrono::milliseconds(100), [this] { isPaused_ = false; });
+  }
+
+ private:
+  SocketLoop& loop_;
+  SocketLoop::AcceptedSocket accepted_;
+  bool isPaused_ = false;
+};
+
+FileDescriptor openWakeUp() {
+  FileDescriptor wakeUp(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
+  if (!wakeUp) throw std::system_error(errno, std::generic_category(), "Can't start a socket loop");
+  return wakeUp;
+}
+
+FileDescriptor openListener(const SocketAddress& address) {
+  FileDescriptor socket(::socket(address.any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!socket) return socket;  // errno says why
+  const int on = 1;            // otherwise, connections of the last run block the port for a minute
+  setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);  // IPv4 has a socket of its own
+  const bool open = bind(socket.get(), &address.any, sizeof address) == 0 && ::listen(socket.get(), 128) == 0;
+  return open ? std::move(socket) : FileDescriptor();
+}
+
+uint16_t portOf(const FileDescriptor& socket) {
+  SocketAddress address;
+  socklen_t size = sizeof address;
+  getsockname(socket.get(), &address.any, &size);
+  return ntohs(address.ipv4.sin_port);
+}
+
+}  // namespace
+
+SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
+    : LoopSocket(std::move(socket)), loop_(loop) {}
+
+void SocketConnection::send(std::string bytes) {
+  bool isTooMuch = false, needsLoop = false;
+  {
+    const std::lock_guard lock(outputMutex_);
+    if (closing_ || descriptor() < 0) return;
+    isTooMuch = output_.size() - sent_ > outputLimit;
+    if (!isTooMuch) {
+      const bool wasBlocked = blocked_;
+      if (output_.empty()) {
+        output_ = std::move(bytes);
+      } else {
+        output_ += bytes;
+      }
+      flush();
+      needsLoop = blocked_ && !wasBlocked;
+    }
+  }
+  if (loop_.isLoopThread()) {
+    if (isTooMuch) release();
+  } else if (isTooMuch) {
+    loop_.post([self = shared_from_this()] { self->release(); });
+  } else if (needsLoop) {
+    loop_.post([] {});  // wakes the loop, so that it waits for this socket, too
+  }
+}
+
+size_t SocketConnection::unsentBytes() const {
+  const std::lock_guard lock(outputMutex_);
+  return output_.size() - sent_;
+}
+
+size_t SocketConnection::trySend(std::string_view bytes) {
+  const std::lock_guard lock(outputMutex_);
+  return descriptor() < 0 ? 0 : write(bytes);
+}
+
+/// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
+/// connection, and first reads what the peer has sent. The caller must hold the lock.
+size_t SocketConnection::write(std::string_view bytes) {
+  size_t taken = 0;
+  while (taken < bytes.size() && !blocked_) {
+    const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
+    if (count >= 0) {
+      taken += count;
+    } else if (isTemporary(errno)) {
+      blocked_ = errno != EINTR;
+    } else {
+      break;
+    }
+  }
+  return taken;
+}
+
+/// The caller must hold the lock.
+void SocketConnection::flush() {
+  sent_ += write(std::string_view(output_).substr(sent_));
+  if (sent_ == output_.size()) {
+    output_.clear();
+    sent_ = 0;
+  } else if (sent_ > output_.size() / 2) {
+    output_.erase(0, sent_);
+    sent_ = 0;
+  }
+}
+
+bool SocketConnection::isBlocked() const {
+  const std::lock_guard lock(outputMutex_);
+  return blocked_;
+}
+
+void SocketConnection::close() {
+  if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
+  if (!isBlocked()) return release();
+  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes() + bytesOnTheWay(*this));
+}
+
+void SocketConnection::releaseUnlessRead(size_t unsent) {
+  loop_.after(std::chrono::seconds(5), [self = shared_from_this(), unsent] {
+    const size_t left = self->unsentBytes() + bytesOnTheWay(*self);
+    left == unsent ? self->release() : self->releaseUnlessRead(left);
+  });
+}
+
+void SocketConnection::release() {
+  if (descriptor() < 0) return;
+  // Closing with unread input would reset the connection, and the peer could lose the end of our output.
+  char rest[4096];
+  for (int i = 0; i < 256 && recv(descriptor(), rest, sizeof rest, 0) > 0;) ++i;
+  const std::lock_guard lock(outputMutex_);
+  LoopSocket::release();
+}
+
+void SocketConnection::closed() {
+  if (onClosed) onClosed();
+  onData = onDrained = onEnd = onClosed = nullptr;  // they may own this connection
+}
+
+std::string LoopSocket::peerAddress() const {
+  SocketAddress address;
+  socklen_t size = sizeof address;
+  getpeername(descriptor(), &address.any, &size);
+  char host[INET6_ADDRSTRLEN + IF_NAMESIZE] = "", port[6] = "";
+  getnameinfo(&address.any, size, host, sizeof host, port, sizeof port, NI_NUMERICHOST | NI_NUMERICSERV);
+  return formatText(address.any.sa_family == AF_INET6 ? "[%s]:%s" : "%s:%s", host, port);
+}
+
+short SocketConnection::wanted() const {
+  const bool reading = !closing_ && !hasEnded_ && input.size() < inputLimit;
+  return static_cast<short>((reading ? POLLIN : 0) | (isBlocked() ? POLLOUT : 0));
+}
+
+void SocketConnection::ready(short events) {
+  try {
+    if (events & POLLOUT) {
+      {
+        const std::lock_guard lock(outputMutex_);
+        blocked_ = false;
+        flush();
+      }
+      if (!isBlocked() && onDrained) onDrained();
+      if (!isBlocked() && closing_) release();
+    }
+    if (events & POLLIN) {
+      receive();
+    } else if (events & (POLLERR | POLLHUP | POLLNVAL)) {
+      receiveAll();
+      release();
+    }
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "Connection from %s closed: %s\n", peerAddress().c_str(), error.what());
+    release();
+  }
+}
+
+void SocketConnection::receiveAll() {
+  while (!closing_ && !hasEnded_ && input.size() < kReceiveAllLimit && receive()) {
+  }
+}
+
+/// Returns false if there was nothing to read.
+bool SocketConnection::receive() {
+  char block[65536];
+  const ssize_t count = recv(descriptor(), block, sizeof block, 0);
+  if (count > 0) {
+    // Acknowledge at once, or a peer that sends a message in pieces holds the second one back for 40 ms.
+    const int on = 1;  // the system resets this later
+    setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+    input.append(block, count);
+    if (onData) onData();
+  } else if (count == 0) {
+    hasEnded_ = true;
+    onEnd ? onEnd() : close();
+  } else if (!isTemporary(errno)) {
+    release();
+  }
+  return count > 0;
+}
+
+SocketLoop::SocketLoop(const std::string& threadName) : wakeUp_(openWakeUp()), thread_([this] { run(); }) {
+  pthread_setname_np(thread_.native_handle(), threadName.substr(0, 15).c_str());
+}
+
+SocketLoop::~SocketLoop() {
+  stop();
+  thread_.join();
+}
+
+uint16_t SocketLoop::listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted) {
+  const AcceptedSocket connect = [this, accepted = std::move(accepted)](uint32_t, uint16_t,
+                                                                        FileDescriptor client) {
+    const int on = 1;
+    setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    auto connection = std::make_shared<SocketConnection>(*this, std::move(client));
+    add(connection);
+    accepted(connection);
+  };
+  for (uint32_t port = first; port <= last; ++port) {
+    if (const uint16_t taken = listen(address, static_cast<uint16_t>(port), connect)) return taken;
+  }
+  return 0;
+}
+
+uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepted) {
+  FileDescriptor ipv4 = openListener({.ipv4 = {AF_INET, htons(port), {htonl(host)}, {}}}), ipv6;
+  if (!ipv4 && errno != EADDRNOTAVAIL) return 0;
+  if (host == ThisHost || host == AnyHost) {
+    const uint16_t samePort = ipv4 ? portOf(ipv4) : port;
+    const in6_addr sameReach = host == ThisHost ? in6addr_loopback : in6addr_any;
+    ipv6 = openListener({.ipv6 = {AF_INET6, htons(samePort), 0, sameReach, 0}});
+    // Another program has this port. Clients that ask for `localhost` would reach that one.
+    if (!ipv6 && errno == EADDRINUSE) return port ? 0 : listen(host, 0, std::move(accepted));
+  }
+  if (!ipv4 && !ipv6) return 0;
+  const uint16_t opened = portOf(ipv4 ? ipv4 : ipv6);
+  listeners_[0] = ipv4.get();
+  listeners_[1] = ipv6.get();
+  for (FileDescriptor* const socket : {&ipv4, &ipv6})
+    if (*socket) add(std::make_shared<Listener>(*this, std::move(*socket), accepted));
+  return opened;
+}
+
+bool SocketLoop::hasWaitingClient() const {
+  pollfd listeners[] = {{listeners_[0], POLLIN, 0}, {listeners_[1], POLLIN, 0}};
+  return poll(listeners, std::size(listeners), 0) > 0;
+}
+
+void SocketLoop::post(Task task) {
+  const std::lock_guard lock(postedMutex_);
+  posted_.push_back(std::move(task));
+  if (posted_.size() == 1) eventfd_write(wakeUp_.get(), 1);
+}
+
+void SocketLoop::catchUp(const Task& task) {
+  std::latch done(1);
+  post([&] {
+    post([&] {  // runs after the sockets were served
+      task();
+      done.count_down();
+    });
+  });
+  done.wait();
+}
+
+void SocketLoop::stop(std::chrono::milliseconds patience) {
+  post([this, patience] { patience_ = std::min(patience, patience_.value_or(patience)); });
+}
+
+void SocketLoop::add(std::shared_ptr<LoopSocket> socket) {
+  if (!isLoopThread()) return post([this, socket] { add(socket); });
+  sockets_.push_back(socket);
+}
+
+void SocketLoop::after(std::chrono::milliseconds delay, Task task) {
+  timers_.emplace(Clock::now() + delay, std::move(task));
+}
+
+bool SocketLoop::isLoopThread() const { return currentLoop == this; }
+
+void SocketLoop::run() {
+  currentLoop = this;
+  sigset_t all;  // signals belong to the program's own threads
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+  // The last round still accepts and serves clients that connected before the end.
+  while (!patience_) {
+    runTasks();
+    serveSockets();
+  }
+  sendRemainingOutput();
+  for (const auto& socket : sockets_) socket->release();
+  forgetClosedSockets();
+}
+
+/// Peers have buffers of their own: one that reads slowly seems to take a lot at a time, with long pauses.
+void SocketLoop::sendRemainingOutput() {
+  constexpr std::chrono::seconds kReportTime{1}, kLongest{60};
+  const auto start = Clock::now();
+  auto latest = start;  // when a peer last took something
+  bool isReported = false;
+  for (size_t before = 0; isSending(); runTasks(), serveSockets()) {
+    size_t onTheWay = 0;
+    std::string peer;
+    for (const auto& socket : sockets_) {
+      if (!socket->isSending()) continue;
+      onTheWay += bytesOnTheWay(*socket);
+      peer = socket->peerAddress();
+    }
+    const auto now = Clock::now();
+    if (std::exchange(before, onTheWay) != onTheWay) latest = now;
+    if (now - latest >= *patience_ || now - start >= kLongest) {
+      std::fprintf(stderr, "No longer waiting for %s, which loses the rest\n", peer.c_str());
+      return;
+    }
+    if (now - start >= kReportTime && !std::exchange(isReported, true))
+      std::fprintf(stderr, "Waiting for %s to read the rest, for a minute at most\n", peer.c_str());
+  }
+}
+
+void SocketLoop::forgetClosedSockets() {
+  const auto firstClosed = std::stable_partition(
+      sockets_.begin(), sockets_.end(), [](const auto& socket) { return socket->descriptor() >= 0; });
+  const std::vector closed(firstClosed, sockets_.end());
+  sockets_.erase(firstClosed, sockets_.end());
+  for (const auto& socket : closed) socket->closed();
+}
+
+void SocketLoop::runTasks() {
+  std::vector<Task> tasks;
+  {
+    const std::lock_guard lock(postedMutex_);
+    tasks.swap(posted_);
+  }
+  for (const Task& task : tasks) task();
+  while (!timers_.empty() && timers_.begin()->first <= lastPoll_) timers_.extract(timers_.begin()).mapped()();
+}
+
+void SocketLoop::serveSockets() {
+  forgetClosedSockets();
+  const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // copied, since handlers change the list
+  std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
+  for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
+  lastPoll_ = Clock::now();
+  if (poll(polled.data(), polled.size(), waitingTime()) <= 0) return;
+  eventfd_t ignored;
+  if (polled[0].revents) eventfd_read(wakeUp_.get(), &ignored);
+  for (size_t i = 0; i < served.size(); ++i) {
+    const short events = polled[i + 1].revents;
+    if (events && served[i]->descriptor() >= 0) served[i]->ready(events);
+  }
+}
+
+bool SocketLoop::isSending() const {
+  return std::ranges::any_of(sockets_, [](const auto& socket) { return socket->isSending(); });
+}
+
+int SocketLoop::waitingTime() const {
+  constexpr int kFinalPollTime = 10;  // in ms: there is no event when a peer has received everything
+  if (patience_) return isSending() ? kFinalPollTime : 0;
+  if (timers_.empty()) return -1;
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());
+  return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 60'000));
+}
+
+}  // namespace kt

@@ -1,0 +1,152 @@
+// The event loop for sockets: one thread serves any number of them and never blocks, so that no peer can hold
+// up another or the simulation. Terminals, debug servers and network back ends have one loop each.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "foundations/file_descriptor.h"
+
+namespace kt {
+
+class SocketLoop;
+
+/// Anything with a non-blocking descriptor that a loop can serve. Derive from it for anything but streams.
+class LoopSocket {
+ public:
+  explicit LoopSocket(FileDescriptor socket) : socket_(std::move(socket)) {}
+  virtual ~LoopSocket() = default;
+
+  virtual short wanted() const = 0;      // POLLIN, POLLOUT: what to wait for, asked before every wait
+  virtual void ready(short events) = 0;  // what poll() found
+  virtual bool isSending() const { return false; }  // a stopping loop then waits while the peer still reads
+  virtual void release() { socket_.reset(); }       // closes the descriptor; the loop then forgets the socket
+  virtual void closed() {}  // called last, by the loop itself, never from within a call to it
+
+  int descriptor() const { return socket_.get(); }
+  std::string peerAddress() const;  // "127.0.0.1:40312" or "[::1]:40312"
+
+ private:
+  FileDescriptor socket_;
+};
+
+/// A connected stream with buffers of its own. send() and close() can be called on any thread while the loop
+/// exists; everything else, and every handler, belongs to the loop's thread. If a handler throws, its
+/// connection is closed; onClosed mustn't throw.
+class SocketConnection final : public LoopSocket, public std::enable_shared_from_this<SocketConnection> {
+ public:
+  SocketConnection(SocketLoop& loop, FileDescriptor socket);
+
+  std::function<void()> onData;     // `input` has grown: remove complete messages and leave the rest
+  std::function<void()> onDrained;  // all output was sent, and the socket takes more
+  std::function<void()> onEnd;      // the peer sends no more, but may still read; by default, close()
+  std::function<void()> onClosed;   // the connection has ended, from either side; always called last
+
+  std::string input;                      // received, and not removed yet
+  size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
+  size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
+
+  void send(std::string bytes);
+  /// How much of the output the socket hasn't taken yet. Any thread may call this.
+  size_t unsentBytes() const;
+  /// Sends as much as the socket takes at once, and returns how much that was. If it wasn't everything,
+  /// onDrained is called later.
+  size_t trySend(std::string_view bytes);
+  /// Ends the connection when all output was sent, or when the peer has read none of it for 5 s.
+  void close();
+  /// Adds everything that the peer has sent so far to `input`: not just up to `inputLimit`, but up to 16 MiB.
+  void receiveAll();
+
+  short wanted() const override;
+  void ready(short events) override;
+  bool isSending() const override { return isBlocked() && descriptor() >= 0; }
+  void release() override;
+  void closed() override;
+
+ private:
+  void releaseUnlessRead(size_t unsent);
+  bool receive();
+  size_t write(std::string_view bytes);
+  void flush();
+  bool isBlocked() const;
+
+  SocketLoop& loop_;
+  std::atomic<bool> closing_ = false;
+  bool hasEnded_ = false;           // the peer sends no more
+  mutable std::mutex outputMutex_;  // also keeps the socket open while it is written to
+  std::string output_;              // from `sent_` on, the socket hasn't taken it yet
+  size_t sent_ = 0;
+  bool blocked_ = false;  // the socket has refused bytes
+};
+
+/// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post(),
+/// catchUp() and stop().
+class SocketLoop {
+ public:
+  using Task = std::function<void()>;
+  using Accepted = std::function<void(std::shared_ptr<SocketConnection>)>;
+  /// Gets the peer's IPv4 address and port, and the socket of the new connection. Peers that use IPv6 all
+  /// have the address `ThisHost`.
+  using AcceptedSocket = std::function<void(uint32_t address, uint16_t port, FileDescriptor socket)>;
+  /// Addresses to listen on: they decide who can connect. Each includes its counterpart in IPv6.
+  enum Reach : uint32_t { ThisHost = 0x7F000001, AnyHost = 0 };
+
+  explicit SocketLoop(const std::string& threadName);  // the host shows 15 characters
+  ~SocketLoop();                                       // stops, and waits for the thread
+
+  /// Listens on the first free port from `first` to `last` and returns it, or 0 if there is none (see errno).
+  /// `accepted` gets each new connection and sets its handlers.
+  uint16_t listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted);
+  /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses, or of a Reach.
+  /// `accepted` decides what to do with a new socket.
+  uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
+  /// Whether a client waits to be accepted on the port that was opened last. Any thread may call this.
+  bool hasWaitingClient() const;
+  /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
+  void post(Task task);
+  /// Waits until the loop has served everything that its sockets have received so far, and has then run the
+  /// task. Don't call this on the loop's own thread, or after stop().
+  void catchUp(const Task& task);
+  /// Ends the loop when all output was sent, when no peer has read any of it for as long as `patience`, or
+  /// after a minute. Returns at once.
+  void stop(std::chrono::milliseconds patience = std::chrono::seconds(5));
+
+  void add(std::shared_ptr<LoopSocket> socket);
+  void after(std::chrono::milliseconds delay, Task task);
+  bool isLoopThread() const;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  void run();
+  void runTasks();
+  void forgetClosedSockets();
+  void serveSockets();
+  void sendRemainingOutput();
+  bool isSending() const;
+  int waitingTime() const;  // for poll(): in ms, or -1 for no limit
+
+  std::vector<std::shared_ptr<LoopSocket>> sockets_;
+  std::multimap<Clock::time_point, Task> timers_;
+  /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
+  Clock::time_point lastPoll_;
+  std::optional<std::chrono::milliseconds> patience_;  // set by stop()
+  std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasWaitingClient()
+
+  std::mutex postedMutex_;
+  std::vector<Task> posted_;
+  FileDescriptor wakeUp_;
+  std::thread thread_;  // last: it uses all the others
+};
+
+}  // namespace kt
