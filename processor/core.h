@@ -155,6 +155,7 @@ class Core {
 
   void setInterrupt(int number, bool asserted);
   void setNonMaskableInterrupt(bool asserted);
+  bool hasEnabledInterrupts() const { return controller_.hasEnabled(); }  // of the board's devices
   InterruptController::Line interruptLine(int number) const { return controller_.line(number); }
   void changeInterruptLine(int number, const InterruptController::Line& line) {
     controller_.change(number, line);

@@ -48,6 +48,7 @@ class InterruptController {
   void change(int number, const Line& line);
 
   bool hasRequest() const { return priority_[best_] > threshold_; }
+  bool hasEnabled() const { return enabled_.any(); }
 
  private:
   friend struct SavedState;

@@ -75,6 +75,16 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
   EXPECT_EQ(kt::contentsOf(damagedFile), damage) << "nothing is saved over it";
 }
 
+/// Otherwise, the program would sleep forever, and nobody would know why.
+TEST_F(Options, ACheckpointWarnsOfDevicesThatItLacks) {
+  const std::vector<std::string> limit = {"--simlimit", "0.001"};
+  for (const auto& [program, warns] : {std::pair{"firmware/demo.elf", true}, {"firmware/flood.elf", false}}) {
+    EXPECT_EQ(run({program, "--save", folder.path, limit[0], limit[1]}).status, 0);
+    const auto restored = run({"--restore", folder.path, limit[0], limit[1]});
+    EXPECT_EQ(restored.output.find("They start from reset") != std::string::npos, warns) << restored.output;
+  }
+}
+
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
   for (const auto& [place, hits] :
        {std::pair{"0x10000000", true}, {"0:0x10000000", true}, {"1:0x10000000", false}}) {
