@@ -110,7 +110,8 @@ class SocketLoop {
   /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses, or of a Reach.
   /// `accepted` decides what to do with a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
-  /// Whether a client waits to be accepted on the port that was opened last. Any thread may call this.
+  /// Whether a client waits on the port that was opened last, or `accepted` is being called for one. Any
+  /// thread may call this.
   bool hasWaitingClient() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
@@ -142,6 +143,7 @@ class SocketLoop {
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
   std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasWaitingClient()
+  std::atomic<bool> isAccepting_ = false;
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

@@ -70,7 +70,8 @@ void SocketIO::enableFlowControl() {
 }
 
 void SocketIO::fetchInput() {
-  if (!connected_ && !loop_.hasWaitingClient()) return;
+  const bool hasClient = connected_ || loop_.hasWaitingClient() || connected_;  // it may just have connected
+  if (!hasClient) return;
   loop_.catchUp([this] {
     if (client_) client_->receiveAll();
   });
