@@ -45,7 +45,7 @@ TEST(BoardViews, ListTheParametersThatUsersCanSet) {
       shown.push_back(textOf(info));
     }
     if (instance.type->exposure == kt::Exposure::Full) {
-      for (const kt::ParameterInfo& info : instance.parameters()) expected.push_back(textOf(info.record()));
+      for (const kt::ParameterInfo& info : instance.parameters) expected.push_back(textOf(info.record()));
     }
     EXPECT_EQ(shown, expected);
   }
@@ -79,7 +79,7 @@ std::map<std::string, std::string> look(kt::WroughtComponent& board) {
 TEST(BoardParameters, ChangeNothingWhenTheirListedValuesAreGiven) {
   kt::Params listed;
   for (const kt::DescribedInstance& instance : kt::describeInstances(Platform::type()))
-    for (const kt::ParameterInfo& parameter : instance.parameters())
+    for (const kt::ParameterInfo& parameter : instance.parameters)
       listed[kt::childName(instance.path, parameter.name)] = parameter.defaultText();
   std::map<std::string, std::string> boards[2];
   for (const bool isGiven : {false, true}) {

@@ -44,13 +44,15 @@ std::unique_ptr<WroughtComponent> ComponentType::instantiate(const std::string& 
   return component;
 }
 
-ParameterInfo ComponentType::parameterInfo(uint32_t index) const {
-  ParameterInfo info = parameters[index];
-  if (!firstParameterId) return info;
-  info.fixedId = *firstParameterId + index;
-  if (info.kind == ParameterInfo::Kind::Bool) info.limits = {0, 1};
-  if (info.kind == ParameterInfo::Kind::Text) info.limits = {0, 0};
-  return info;
+std::vector<ParameterInfo> ComponentType::parameterInfos() const {
+  std::vector<ParameterInfo> infos(parameters.begin(), parameters.end());
+  if (!firstParameterId) return infos;
+  for (uint32_t i = 0; i < infos.size(); ++i) {
+    infos[i].fixedId = *firstParameterId + i;
+    if (infos[i].kind == ParameterInfo::Kind::Bool) infos[i].limits = {0, 1};
+    if (infos[i].kind == ParameterInfo::Kind::Text) infos[i].limits = {0, 0};
+  }
+  return infos;
 }
 
 bool Child::shows(ParameterInfo& parameter, const std::string& path) const {
@@ -63,30 +65,14 @@ bool Child::shows(ParameterInfo& parameter, const std::string& path) const {
   return true;
 }
 
-std::optional<ParameterInfo> DescribedInstance::parameter(uint32_t index) const {
-  ParameterInfo info = type->parameterInfo(index);
-  std::string below;
-  for (const Child* row : rows) {
-    if (!row->shows(info, below)) return {};
-    below = childName(row->name, below);
-  }
-  return info;
-}
-
-std::vector<ParameterInfo> DescribedInstance::parameters() const {
-  std::vector<ParameterInfo> shown;
-  for (uint32_t i = 0; i < type->parameters.size(); ++i)
-    if (auto info = parameter(i)) shown.push_back(std::move(*info));
-  return shown;
-}
-
 std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
   std::vector<DescribedInstance> all;
-  if (type.exposure != Exposure::Traces) all.push_back({"", &type, {}});
+  if (type.exposure != Exposure::Traces) all.push_back({"", &type, type.parameterInfos()});
   for (const Child& child : type.children) {
     for (DescribedInstance& instance : describeInstances(*child.type)) {
+      std::erase_if(instance.parameters,
+                    [&](ParameterInfo& parameter) { return !child.shows(parameter, instance.path); });
       instance.path = childName(child.name, instance.path);
-      instance.rows.push_back(&child);
       all.push_back(std::move(instance));
     }
   }

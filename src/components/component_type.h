@@ -201,22 +201,17 @@ struct ComponentType {
   /// Whether a parent can set the parameter, "parameter" or "child.parameter". A type without a list takes
   /// any, and reads them itself.
   bool takes(std::string_view parameter) const;
-  /// One of the parameters as users see it, unless parents change it.
-  ParameterInfo parameterInfo(uint32_t index) const;
+  /// The parameters as users see them, unless parents change them.
+  std::vector<ParameterInfo> parameterInfos() const;
 };
 
-/// The component that a type describes, or one somewhere inside it.
+/// The component that a type describes, or one somewhere inside it, with the parameters that users can set.
+/// Components with nothing to show are left out.
 struct DescribedInstance {
   std::string path;  // empty for the component itself
   const ComponentType* type;
-  std::vector<const Child*> rows;  // those of the component and of its parents, the innermost first
-
-  /// One of the type's parameters as users see it. Returns nothing if a parent hides it.
-  std::optional<ParameterInfo> parameter(uint32_t index) const;
-  /// All parameters that users can set.
-  std::vector<ParameterInfo> parameters() const;
+  std::vector<ParameterInfo> parameters;
 };
-/// Leaves out components with nothing to show.
 std::vector<DescribedInstance> describeInstances(const ComponentType& type);
 
 }  // namespace kt

@@ -88,12 +88,12 @@ TEST(ComponentType, BuildsChildrenWithFixedValuesAndOtherDefaults) {
 
   auto described = describeInstances(type);
   ASSERT_EQ(described.size(), 3u);
-  EXPECT_EQ(described[0].parameters()[0].defaultValue.text, "0x4");
-  EXPECT_EQ(described[0].parameters()[0].id(), 0x1000007Fu);
-  ASSERT_EQ(described[1].parameters().size(), 2u) << "fixed parameters are hidden";
+  EXPECT_EQ(described[0].parameters[0].defaultValue.text, "0x4");
+  EXPECT_EQ(described[0].parameters[0].id(), 0x1000007Fu);
+  ASSERT_EQ(described[1].parameters.size(), 2u) << "fixed parameters are hidden";
   EXPECT_EQ(described[2].path, "second");
-  EXPECT_EQ(described[2].parameters()[0].defaultValue.number, 7);
-  EXPECT_EQ(described[2].parameters()[0].description, "Seen so");
+  EXPECT_EQ(described[2].parameters[0].defaultValue.number, 7);
+  EXPECT_EQ(described[2].parameters[0].description, "Seen so");
 }
 
 eslapi::KUMO& viewOf(Component& component) {

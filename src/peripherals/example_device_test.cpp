@@ -89,8 +89,8 @@ TEST(ExampleDevice, WorksOnTheBus) {
 
 TEST(ExampleDevice, AppearsInTheListingAndInTheDebugger) {
   const auto described = kt::describeInstances(Beeper::type());
-  ASSERT_EQ(described[0].parameters().size(), 1u);
-  EXPECT_EQ(described[0].parameters()[0].description, "Highest pitch in hertz");
+  ASSERT_EQ(described[0].parameters.size(), 1u);
+  EXPECT_EQ(described[0].parameters[0].description, "Highest pitch in hertz");
 
   DeviceBench beeper(Beeper::type());
   beeper.connectClock("clk_in", 1'000'000);

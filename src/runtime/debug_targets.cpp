@@ -28,9 +28,10 @@ void DebugTargets::addPlatform(const std::string& platformName,
             .componentType = type.kind,
             .version = type.version,
             .description = type.description,
+            .numberOfParameters = uint32_t(instance.parameters.size()),
             .executesSoftware = type.executesSoftware},
            nullptr);
-    targets_.back().instance = &instance;
+    targets_.back().isOfPlatform = true;
   }
 }
 
@@ -90,16 +91,14 @@ void DebugTargets::removeWrappers() {
   }
 }
 
-eslapi::KUMOTargetInfo_t DebugTargets::record(const Target& target) const {
-  const Info& info = target.info;
+eslapi::KUMOTargetInfo_t DebugTargets::record(const Info& info) const {
   return {.id = info.id,
           .targetName = info.targetName,
           .instanceName = info.instanceName,
           .version = info.version,
           .description = info.description,
           .componentType = info.componentType,
-          .numberOfParameters =
-              target.instance ? uint32_t(target.instance->parameters().size()) : info.numberOfParameters,
+          .numberOfParameters = info.numberOfParameters,
           .executesSoftware = info.executesSoftware,
           .systemName = "Wrought Tool:" + simulationName_};
 }
@@ -138,7 +137,7 @@ std::vector<const DebugTargets::Target*> DebugTargets::processors() const {
 }
 
 std::vector<const DebugTargets::Target*> DebugTargets::printingTargets() const {
-  return select([](const Target& target) { return target.info.executesSoftware || !target.instance; });
+  return select([](const Target& target) { return target.info.executesSoftware || !target.isOfPlatform; });
 }
 
 bool DebugTargets::hasDebuggers() const {
@@ -194,7 +193,7 @@ eslapi::KUMOReturn_t DebugTargets::GetTargetInfos(uint32_t startIndex, uint32_t 
   if (!targetInfos || !actualNumberOfTargetInfos) return eslapi::KUMO_STATUS_IllegalArgument;
   uint32_t& count = *actualNumberOfTargetInfos = 0;
   for (size_t i = startIndex; i < targets_.size() && count < desiredNumberOfTargetInfos; ++i) {
-    auto& info = targetInfos[count++] = record(targets_[i]);
+    auto& info = targetInfos[count++] = record(targets_[i].info);
     info.instanceName = std::string(withoutPlatform(info.instanceName));
     trace(
         "GetTargetInfos(%p): instanceName='%s', id=%u, targetName='%s', executesSoftware=%s, componentType='%s'",

@@ -27,7 +27,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     std::string componentType;
     std::string version = {};
     std::string description = {};
-    uint32_t numberOfParameters = 0;  // 0 for the platform's instances: record() counts theirs
+    uint32_t numberOfParameters = 0;
     bool executesSoftware = false;
     uint32_t id = 0;
   };
@@ -36,8 +36,8 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
     eslapi::KUMO* debugView = nullptr;  // what debuggers, plug-ins and the engine use
     eslapi::KUMO* ownView = nullptr;    // the component's own, which is the same unless there is a wrapper
     std::unique_ptr<eslapi::KUMO> wrapper = nullptr;
-    const kt::DescribedInstance* instance = nullptr;  // null for targets outside the platform
-    bool isExternal = false;                          // registered by the program that embeds the platform
+    bool isOfPlatform = false;
+    bool isExternal = false;  // registered by the program that embeds the platform
   };
 
   DebugTargets(std::string simulationName, std::function<void()> shutdown)
@@ -65,7 +65,7 @@ class DebugTargets final : public eslapi::KUMOSimulation, public eslapi::KUMOBro
   /// Call this when nobody uses the wrappers any more.
   void removeWrappers();
 
-  eslapi::KUMOTargetInfo_t record(const Target& target) const;
+  eslapi::KUMOTargetInfo_t record(const Info& info) const;
 
   std::span<const Target> all() const { return targets_; }
 

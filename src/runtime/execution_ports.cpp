@@ -107,7 +107,7 @@ KUMOReturn_t ExecutionPorts::getTargetInfo(const KUMO* debugView, KUMOTargetInfo
         static_cast<void*>(info));
   const auto* target = debugView && info ? engine_.targets().find(debugView) : nullptr;
   if (!target) return KUMO_STATUS_IllegalArgument;
-  *info = engine_.targets().record(*target);
+  *info = engine_.targets().record(target->info);
   return KUMO_STATUS_OK;
 }
 

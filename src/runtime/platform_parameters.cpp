@@ -23,22 +23,21 @@ std::optional<PlatformParameters::Found> PlatformParameters::find(std::string_vi
   if (!kt::GlobalSystemAttributes::pass(name)) return {};
   for (const kt::DescribedInstance& instance : instances_) {
     if (!name.starts_with(instance.path)) continue;
-    const auto& rows = instance.type->parameters;
-    for (uint32_t i = 0; i < rows.size(); ++i) {
-      if (!name.ends_with(rows[i].name) || name != kt::childName(instance.path, rows[i].name)) continue;
-      if (const auto info = instance.parameter(i)) return Found{std::string(name), *info};
+    for (const kt::ParameterInfo& parameter : instance.parameters) {
+      if (name.ends_with(parameter.name) && name == kt::childName(instance.path, parameter.name))
+        return Found{std::string(name), &parameter};
     }
   }
   return {};
 }
 
-std::map<std::string, kt::ParameterInfo> PlatformParameters::infos() const {
-  std::map<std::string, kt::ParameterInfo> infos;
+std::map<std::string, const kt::ParameterInfo*> PlatformParameters::infos() const {
+  std::map<std::string, const kt::ParameterInfo*> infos;
   for (const kt::DescribedInstance& instance : instances_) {
-    for (const kt::ParameterInfo& parameter : instance.parameters())
+    for (const kt::ParameterInfo& parameter : instance.parameters)
       if (const std::string name = kt::childName(instance.path, parameter.name);
           kt::GlobalSystemAttributes::pass(name))
-        infos.insert_or_assign(name, parameter);
+        infos.insert_or_assign(name, &parameter);
   }
   return infos;
 }
@@ -59,20 +58,20 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
     return false;
   }
   const auto& [name, info] = *found;
-  const std::string shown = (info.change == kt::Change::AtRunTime ? platformName_ + "." : "") + name;
+  const std::string shown = (info->change == kt::Change::AtRunTime ? platformName_ + "." : "") + name;
   auto refuse = [&](const std::string& fault) {
     getReportHandler().warning(kTitle, "'%s': %s: '%s'", shown.c_str(), fault.c_str(), text.c_str());
     return false;
   };
-  if (info.change == kt::Change::AtRunTime) trace("setRunTimeParam('%s', '%s')", name.c_str(), text.c_str());
+  if (info->change == kt::Change::AtRunTime) trace("setRunTimeParam('%s', '%s')", name.c_str(), text.c_str());
   std::string fault;
-  const auto value = info.parse(text, fault);
+  const auto value = info->parse(text, fault);
   if (!value) return refuse(fault);
-  if (isInComponent(info)) {
+  if (isInComponent(*info)) {
     eslapi::KUMO* component = debugViewOf(name);
     if (!component) return false;
     eslapi::KUMOFactoryErrorMessage_t error;
-    eslapi::KUMOParameterValue_t record = info.record(*value);
+    eslapi::KUMOParameterValue_t record = info->record(*value);
     if (component->KUMOSetParameters(1, &record, &error)) return refuse(error.message.str());
   } else {
     userValues_[name] = text;
@@ -82,14 +81,11 @@ bool PlatformParameters::set(const std::string& fullName, const std::string& tex
 
 bool PlatformParameters::get(const std::string& fullName, std::string& value) const {
   const auto found = find(fullName);
-  return found && get(found->name, found->info, value);
-}
-
-bool PlatformParameters::get(const std::string& name, const kt::ParameterInfo& info,
-                             std::string& value) const {
-  if (info.change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
-  if (isInComponent(info)) return getFromComponent(name, info, value);
-  if (!userValues_[name].getText(value)) value = info.defaultText();
+  if (!found) return false;
+  const auto& [name, info] = *found;
+  if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
+  if (isInComponent(*info)) return getFromComponent(name, *info, value);
+  if (!userValues_[name].getText(value)) value = info->defaultText();
   return true;
 }
 
@@ -112,7 +108,7 @@ bool PlatformParameters::getFromComponent(const std::string& name, const kt::Par
 std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
   std::vector<eslapi::KUMOParameterInfo_t> all;
   for (const auto& [name, info] : infos()) {
-    all.push_back(info.record());
+    all.push_back(info->record());
     all.back().name = name;
   }
   return all;
@@ -121,7 +117,7 @@ std::vector<eslapi::KUMOParameterInfo_t> PlatformParameters::list() const {
 std::map<std::string, std::string> PlatformParameters::values() const {
   std::map<std::string, std::string> all;
   for (const auto& [name, info] : infos())
-    if (std::string value; get(name, info, value)) all.emplace(name, std::move(value));
+    if (std::string value; get(name, value)) all.emplace(name, std::move(value));
   return all;
 }
 

@@ -34,12 +34,11 @@ class PlatformParameters {
  private:
   struct Found {
     std::string name;  // without the platform's
-    kt::ParameterInfo info;
+    const kt::ParameterInfo* info;
   };
   std::optional<Found> find(std::string_view name) const;
   /// All that users may see, by name.
-  std::map<std::string, kt::ParameterInfo> infos() const;
-  bool get(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
+  std::map<std::string, const kt::ParameterInfo*> infos() const;
   bool isInComponent(const kt::ParameterInfo& info) const {
     return isReset_ && info.change == kt::Change::AtRunTime;
   }

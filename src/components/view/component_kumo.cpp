@@ -54,11 +54,11 @@ void ComponentKUMO::declare() {
   features.targetVersion = type.debugVersion.empty() ? type.version : type.debugVersion;
   if (type.exposure != Exposure::Full) return;
   if (!type.firstParameterId && !type.executesSoftware) complainAs("Component__" + type.name);
-  for (uint32_t i = 0; i < type.parameters.size(); ++i) {
-    ParameterInfo info = type.parameterInfo(i);
+  const std::vector<ParameterInfo> infos = type.parameterInfos();
+  for (size_t i = 0; i < infos.size(); ++i) {
+    ParameterInfo info = infos[i];
     const bool isHidden = !isShown(info, component_);
-    if (isHidden) info = type.parameterInfo(i);
-    DebugParameter parameter = debugParameter(type.parameters[i], component_, info);
+    DebugParameter parameter = debugParameter(type.parameters[i], component_, isHidden ? infos[i] : info);
     parameter.isHidden = isHidden;
     if (type.firstParameterId) parameter.access.write = nullptr;
     AddParameter(std::move(parameter));
