@@ -193,11 +193,11 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   if (programEnded_) throw cp::Error("The program had already ended when this checkpoint was saved");
   isOff_ = wasOff && core.asleep();                    // the checkpoint doesn't have the power unit's state
   if (std::exchange(inPowerReset_, false)) restart();  // the power unit may be new, and the core on
-  const bool isFirstRun = scheduler_.getCurrentTime() == 0;  // later, devices may continue as they are
-  if (isFirstRun && core.hasEnabledInterrupts())
+  const bool isStart = scheduler_.getCurrentTime() == 0;  // later, devices may continue as they are
+  if (isStart && core.hasEnabledInterrupts())
     printMessage(
         kt::MessageLevel::Warning,
-        "The program had already set up devices when this checkpoint was saved. They start from reset, so it may wait for them forever.");
+        "The program had already set up devices when this checkpoint was saved. They start from reset, so it may wait for them forever. Save the checkpoint earlier.");
 }
 
 void Processor::onReset(int level) {

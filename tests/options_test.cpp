@@ -77,10 +77,9 @@ TEST_F(Options, ACheckpointBringsMemoryBack) {
 
 /// Otherwise, the program would sleep forever, and nobody would know why.
 TEST_F(Options, ACheckpointWarnsOfDevicesThatItLacks) {
-  const std::vector<std::string> limit = {"--simlimit", "0.001"};
   for (const auto& [program, warns] : {std::pair{"firmware/demo.elf", true}, {"firmware/flood.elf", false}}) {
-    EXPECT_EQ(run({program, "--save", folder.path, limit[0], limit[1]}).status, 0);
-    const auto restored = run({"--restore", folder.path, limit[0], limit[1]});
+    EXPECT_EQ(run({program, "--save", folder.path, "--simlimit", "0.001"}).status, 0);
+    const auto restored = run({"--restore", folder.path, "--simlimit", "0.001"});
     EXPECT_EQ(restored.output.find("They start from reset") != std::string::npos, warns) << restored.output;
   }
 }
