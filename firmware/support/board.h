@@ -28,7 +28,8 @@
 #define UART_RECEIVE_INTERRUPT 8u
 
 // On hardware, input doesn't wait: a program that reads too late loses characters. Switch this on to see
-// whether yours does: input then stops at the first lost character, and the state has UART_LOST.
+// whether yours does: input then stops at the first lost character, and the state has UART_LOST. Connect a
+// client for this, because input from a file always waits.
 #define UART_OVERRUN_INTERRUPT 32u
 
 #define UART_SENDING 1u   // in the state: there is no room for another character yet
