@@ -14,7 +14,6 @@ using namespace std::chrono_literals;
 constexpr size_t kKeptWithoutClient = 16383;
 constexpr size_t kOutputSize = size_t{64} << 20;
 constexpr size_t kOutputReserve = size_t{1} << 20;  // for new bytes until the loop has dropped the oldest
-constexpr size_t kInputSize = 16384;
 // The most input that is read before the target needs it. Input that is still in the socket when the client
 // leaves is lost as soon as the target prints something.
 constexpr size_t kMostInput = size_t{16} << 20;
@@ -24,7 +23,7 @@ constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop no more of
 
 SocketIO::SocketIO(Settings settings)
     : settings_(std::move(settings)),
-      received_(kInputSize),
+      received_(kMostInput),
       transmitted_(kOutputSize),
       loop_(settings_.name) {
   openListener();

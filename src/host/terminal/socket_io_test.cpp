@@ -109,9 +109,12 @@ TEST(SocketIO, ReceivesInputOfANewClientBeforeTheSimulationContinues) {
   SocketIO line(raw);
   line.loop().post([] { std::this_thread::sleep_for(50ms); });  // a busy host
   SocketTestClient client(line.getPort());
-  client.send("A");
+  const std::string pasted(30'000, 'A');
+  client.send(pasted);
   line.fetchInput();
-  EXPECT_EQ(line.receive(), 'A');
+  std::string received;
+  for (int byte = line.receive(); byte >= 0; byte = line.receive()) received += static_cast<char>(byte);
+  EXPECT_EQ(received.size(), pasted.size());
 }
 
 TEST(SocketIO, SendsTheRestToClientsThatConnectJustBeforeTheEnd) {
@@ -140,7 +143,7 @@ TEST(SocketIO, KeepsWhatAClientHasSentUntilTheTargetReadsIt) {
   SocketIO line(raw);
   std::optional<SocketTestClient> client(line.getPort());
   std::string typed;
-  for (int i = 0; i < 200'000; ++i) typed += std::to_string(i);
+  for (int i = 0; i < 3'000'000; ++i) typed += std::to_string(i);  // more than the line can store
   client->send(typed);
   for (int onTheWay = 1; onTheWay > 0; std::this_thread::yield())
     ASSERT_EQ(ioctl(client->descriptor(), SIOCOUTQ, &onTheWay), 0);
