@@ -389,6 +389,9 @@ void answerCall(TargetServer& server, Channel& channel, std::optional<uint32_t> 
   } catch (const std::exception& error) {
     complain(1, "%s from channel id %u: %s", row->name, channel.id, error.what());
     refuse(KUMO_STATUS_GeneralError);
+  } catch (...) {  // plug-ins may throw anything
+    complain(1, "%s from channel id %u: unknown exception", row->name, channel.id);
+    refuse(KUMO_STATUS_GeneralError);
   }
 }
 

@@ -148,6 +148,16 @@ TEST_F(KUMOServer, AnswersADebuggerThatHasStoppedSending) {
   EXPECT_EQ(debugger.receive(), "");
 }
 
+TEST_F(KUMOServer, AnswersCallsThatThrow) {
+  board.cpu.AddMemorySpace(
+      {.name = "broken",
+       .maxAddress = 0xFFFF,
+       .blocks = {{.name = "broken", .size = 6, .read = [](auto...) -> size_t { throw "anything"; }}}});
+  Debugger debugger(port, "cpu0");
+  EXPECT_EQ(debugger.ask(packet({CallPacket, ReadMemory, 0, 1, 2, 3, 1, 0})),
+            packet({CallPacket, ReadMemory, KUMO_STATUS_GeneralError}).all());
+}
+
 TEST_F(KUMOServer, SpeaksEachDebuggersVersion) {
   Debugger old(port, "cpu0"), newer(port, "cpu0"), newest(port, "cpu0");
   const auto announce = [](const std::string& version) {
