@@ -12,10 +12,10 @@ namespace {
 
 constexpr size_t kUsualInput = 64 << 10;  // bytes that are read ahead, unless a message is longer
 constexpr int kDeepest = 8;               // messages of a peer that are handled within each other
-constexpr int kDeepestOfAll = 64;         // messages of all peers, each of which needs a few kB of the stack
+constexpr int kDeepestOfAll = 16;         // those of all peers; each needs up to 20 kB of the stack
 std::atomic<int> depthOfAll = 0;
 
-/// Counts a message while it is being handled, even if that ends with an exception of a plug-in.
+/// Counts what is being handled, even if that ends with an exception of a plug-in.
 class Count {
  public:
   explicit Count(std::atomic<int>& depth) : depth_(depth) { ++depth_; }
@@ -79,10 +79,11 @@ void Peer::post(std::function<void()> task) {
 // --- On the simulation thread ---
 
 void Peer::serve() {
+  const Count all(depthOfAll);  // here, because left() can send events, too
   for (auto next = nextMessage(); next != messages_.end(); next = nextMessage()) {
     const Received message = std::move(*next);
     messages_.erase(next);
-    const Count own(depth_), all(depthOfAll);
+    const Count own(depth_);
     if ((backlog_.remove(message.size) || isBusy()) && isConnected_)
       loop_.post([self = shared_from_this()] { self->read(); });
     message.handle();

@@ -66,8 +66,9 @@ class Peer : public std::enable_shared_from_this<Peer> {
   void waitUntilRead();
   /// False if the peer has stopped sending.
   bool canAnswer() const { return state_ == State::Open; }
-  /// False if the peer's next calls have to wait, because its answer may depend on these. Also false if so
-  /// many calls of all peers are waiting that the stack could overflow.
+  /// Whether an event may wait for the peer's answer. It may not if the peer has stopped sending, or if its
+  /// next calls have to wait, because the answer may depend on them. It also may not if so many calls of all
+  /// peers already wait within each other that the stack could overflow.
   bool canBeWaitedFor() const;
 
   const std::shared_ptr<SocketConnection> connection_;

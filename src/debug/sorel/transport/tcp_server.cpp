@@ -138,7 +138,7 @@ void SorelRpcAdapterTcp::sorelHandleMessage(WordSpan words) {
   waitUntilRead();
 }
 
-/// An event becomes a notification, which needs no answer, if nobody can wait for the peer.
+/// If the peer can't be waited for, an event becomes a notification, which needs no answer.
 void SorelRpcAdapterTcp::sendRequest(const Message& message, WordSpan words) {
   const bool isEvent = message.method.starts_with("ec_");
   if (isEvent ? canBeWaitedFor() : canAnswer()) {

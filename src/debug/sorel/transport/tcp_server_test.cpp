@@ -206,7 +206,7 @@ TEST_F(SorelServer, LetsFewCallsWaitForTheSameClient) {
     }  // disconnects without its answer
   });
   kt::TaskQueue::instance().serve();
-  EXPECT_LT(most, 100);
+  EXPECT_LT(most, 20);
 }
 
 /// Each call needs an answer of the client, but that only reads when it has sent all its calls.
