@@ -219,8 +219,8 @@ void SorelU64JsonWriter::putString(std::string_view text) {
   bool isShort = text.size() < 7 || (text.size() <= 255 && static_cast<signed char>(text[6]) >= 0x20);
   size_t start = words_.size();
   words_.resize(start + (isShort ? text.size() / 8 + 1 : (text.size() + 7) / 8 + 1));
-  words_[start] = isShort ? (text.size() < 7 ? 0x2000000000000000 : 0) | text.size()
-                          : uint64_t{kLongText} << 56 | text.size();
+  words_[start] =
+      isShort ? firstWord(WordKind::ShortText, text.size()) : uint64_t{kLongText} << 56 | text.size();
   if (!text.empty()) {
     std::memcpy(reinterpret_cast<char*>(&words_[start]) + (isShort ? 1 : 8), text.data(), text.size());
   }
@@ -246,7 +246,7 @@ void SorelU64JsonWriter::putValue(const SorelValue& value) {
 }
 
 void SorelU64JsonWriter::putWords(WordSpan values) {
-  words_.push_back(0x8000000000000000 | values.size());
+  words_.push_back(firstWord(WordKind::NumberList, values.size()));
   copy(values);
 }
 

@@ -47,6 +47,9 @@ enum class WordKind : uint8_t {
   HighNumber = 0xF,  // the word is the number
 };
 constexpr WordKind wordKindOf(uint64_t word) { return static_cast<WordKind>(word >> 60); }
+constexpr uint64_t firstWord(WordKind kind, uint64_t rest) {
+  return static_cast<uint64_t>(kind) << 60 | rest;
+}
 
 /// Stands for "no id", "no address" and the like.
 constexpr uint64_t kNone = ~uint64_t{0};
@@ -135,11 +138,11 @@ class SorelU64JsonWriter {
   /// An array or object that is being written. The destructor completes it.
   class Container {
    public:
-    Container(SorelU64JsonWriter& writer, uint64_t tag)
-        : writer_(writer), tag_(tag), start_(writer.words_.size()) {
+    Container(SorelU64JsonWriter& writer, WordKind kind)
+        : writer_(writer), kind_(kind), start_(writer.words_.size()) {
       writer.words_.insert(writer.words_.end(), {kOpen, 0});
     }
-    ~Container() { writer_.words_[start_] = tag_ | (writer_.words_.size() - start_); }
+    ~Container() { writer_.words_[start_] = firstWord(kind_, writer_.words_.size() - start_); }
     Container(const Container&) = delete;
 
     /// Counts an element, or a member, that the caller then writes itself. A member is a name and a value.
@@ -159,12 +162,12 @@ class SorelU64JsonWriter {
    private:
     static constexpr uint64_t kOpen = 0xC9FFFFFFFFFFFFFF;  // no reader accepts it
     SorelU64JsonWriter& writer_;
-    uint64_t tag_;
+    WordKind kind_;
     size_t start_;
   };
 
-  Container beginArray() { return Container(*this, 0xA000000000000000); }
-  Container beginObject() { return Container(*this, 0xB000000000000000); }
+  Container beginArray() { return Container(*this, WordKind::Array); }
+  Container beginObject() { return Container(*this, WordKind::Object); }
 
   void putNull() { words_.push_back(0xCD00000000000000); }
   void putBool(bool value) { words_.push_back(value ? 0xCF00000000000000 : 0xCE00000000000000); }
