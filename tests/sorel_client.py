@@ -16,9 +16,10 @@ class Sorel:
         while self.stream.readline().strip():
             pass
         self.own_id, self.calls, self.answers, self.events = 0, 0, {}, []
-        # Functions of this client, by name. Others can call them while call() or event() waits. This one doesn't refer
-        # to the client. Otherwise, a client that a notebook replaces would stay connected, and the board wait for it.
+        # Functions of this client, by name. Others can call them while call() or event() waits.
         self.functions = functions = {}
+        # This one doesn't use `self`. Otherwise, a client that a notebook has replaced would stay connected, and the
+        # board would wait for its answers.
         functions["instance_getFunctionInfo"] = lambda **_: dict.fromkeys(functions, {})
         me = self.call(0, "instanceRegistry_registerInstance", instName="client.python", uniquify=True)
         self.own_id = me["instId"]
