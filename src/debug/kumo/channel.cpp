@@ -76,7 +76,8 @@ void Channel::watchFrame() {
 // ---- On the simulation thread
 
 void Channel::left() {
-  trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", id);
+  if (!isDisconnected_) trace(Topic::Connections, 2, "Client Disconnected, channel id = %u", id);
+  disconnect();
   owner_.closed(*this);
 }
 
@@ -96,7 +97,8 @@ void Channel::send(const std::string& packet) {
 }
 
 void Channel::disconnect() {
-  if (isConnected()) trace(Topic::Connections, 2, "Disconnecting channel id = %u", id);
+  if (isDisconnected_.exchange(true)) return;
+  trace(Topic::Connections, 2, "Disconnecting channel id = %u", id);
   Peer::disconnect();
 }
 

@@ -1,6 +1,7 @@
 // One debugger's connection: its frames, its protocol version, and the callbacks that wait for its answer.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <list>
@@ -76,6 +77,7 @@ class Channel final : public kt::Peer {
   void sendCallback(uint32_t callback, const std::string& arguments);
 
   ChannelOwner& owner_;
+  std::atomic<bool> isDisconnected_ = false;  // by this side
 
   // Used by the loop's thread, to notice debuggers that don't complete a frame:
   kt::SocketLoop& loop_;
