@@ -117,6 +117,7 @@ void SocketIO::connect(const Client& client) {
   awaitReader(Reader::New);
   requests_ = {};
   sendRequest();
+  takeInput();  // the last client's, since this one may only listen
 }
 
 bool SocketIO::isNegotiating() const { return settings_.telnet && !requests_.areOver() && !stopping_; }

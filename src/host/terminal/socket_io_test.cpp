@@ -111,6 +111,7 @@ TEST(SocketIO, ReceivesInputOfANewClientBeforeTheSimulationContinues) {
   SocketTestClient client(line.getPort());
   const std::string pasted(30'000, 'A');
   client.send(pasted);
+  SocketTestClient next(line.getPort());  // takes over the line, and only listens
   line.fetchInput();
   std::string received;
   for (int byte = line.receive(); byte >= 0; byte = line.receive()) received += static_cast<char>(byte);
