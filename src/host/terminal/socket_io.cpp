@@ -69,8 +69,8 @@ void SocketIO::enableFlowControl() {
 }
 
 void SocketIO::fetchInput() {
-  const bool hasClient = connected_ || loop_.hasWaitingClient() || connected_;  // it may just have connected
-  if (!hasClient) return;
+  // In this order, because a client that waits may become connected meanwhile.
+  if (!loop_.hasWaitingClient() && !connected_) return;
   loop_.catchUp([this] {
     if (client_) client_->receiveAll();
   });
