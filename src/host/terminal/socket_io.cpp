@@ -110,9 +110,10 @@ void SocketIO::connect(const Client& client) {
   client->onClosed = [this] {
     unread_ = std::exchange(client_->input, {});
     client_ = nullptr;
+    // In this order, because fetchInput() doesn't wait for the input of a client that has left.
+    takeInput();
     connected_ = false;
     sendOutput();
-    takeInput();
   };
   awaitReader(Reader::New);
   requests_ = {};
