@@ -14,8 +14,9 @@ using namespace std::chrono_literals;
 constexpr size_t kKeptWithoutClient = 16383;
 constexpr size_t kOutputSize = size_t{64} << 20;
 constexpr size_t kOutputReserve = size_t{1} << 20;  // for new bytes until the loop has dropped the oldest
-// The most input that is read before the target needs it. Input that is still in the socket when the client
-// leaves is lost as soon as the target prints something.
+// The line stores this much input for the target, and then reads as much again before it holds the client
+// back. Input that is still in the socket when the client leaves is lost as soon as the target prints
+// something.
 constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop no more often than this
 
