@@ -81,7 +81,7 @@ std::vector<DescribedInstance> describeInstances(const ComponentType& type) {
 
 WroughtComponent::WroughtComponent(const Creation& creation)
     : Component(creation.fullName, creation.context),
-      trace(nullptr, {relativeInstancePath(), creation.type.name, creation.type.version}),
+      trace({relativeInstancePath(), creation.type.name, creation.type.version}),
       type_(creation.type) {
   bufferMessages();
 }

@@ -111,6 +111,7 @@ TEST(ComponentType, ShowsDebuggersTheSettingsOfItsParent) {
   auto board = type.instantiate("board");
   auto& second = static_cast<Gate&>(*board->findChild("second"));
   eslapi::KUMO& view = viewOf(second);
+  EXPECT_EQ(eslapi::obtain<eslapi::KUMO>(&second.trace), &view) << "for plug-ins that follow its trace";
 
   const auto shown = eslapi::readList<eslapi::KUMOParameterInfo_t>(
       [&](auto... page) { return view.KUMOGetParameters(page...); });

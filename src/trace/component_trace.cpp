@@ -11,8 +11,7 @@ constexpr auto byName = [](const EventSourceBase* source) { return std::string_v
 
 }  // namespace
 
-ComponentTrace::ComponentTrace(eslapi::KUInterface* owner, Target target)
-    : owner_(owner), target_(std::move(target)) {}
+ComponentTrace::ComponentTrace(Target target) : target_(std::move(target)) {}
 
 ComponentTrace::~ComponentTrace() {
   for (Sources* sources : {&visible_, &hidden_}) {
@@ -26,7 +25,7 @@ eslapi::KUInterface* ComponentTrace::ObtainInterface(const char* wanted, uint32_
     if (actualRevision) *actualRevision = revision;
     return this;
   }
-  return owner_ ? owner_->ObtainInterface(wanted, minRevision, actualRevision) : nullptr;
+  return owner ? owner->ObtainInterface(wanted, minRevision, actualRevision) : nullptr;
 }
 
 void ComponentTrace::registerEventSource(EventSourceBase& source) { add(visible_, source); }

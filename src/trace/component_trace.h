@@ -24,12 +24,14 @@ class ComponentTrace final : public eslapi::KUInterface {
     std::string version;
   };
 
-  /// The owner provides all other interfaces.
-  explicit ComponentTrace(eslapi::KUInterface* owner = nullptr, Target target = {});
+  explicit ComponentTrace(Target target = {});
   ~ComponentTrace() override;
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) override;
+
+  /// Provides all other interfaces: the component's debug view.
+  eslapi::KUInterface* owner = nullptr;
 
   void registerEventSource(EventSourceBase& source);
   void registerHiddenEventSource(EventSourceBase& source);
@@ -52,7 +54,6 @@ class ComponentTrace final : public eslapi::KUInterface {
   void add(Sources& sources, EventSourceBase& source);
   void forget(EventSourceBase& source);
 
-  eslapi::KUInterface* owner_;
   Target target_;
   Sources visible_;  // both sorted by name
   Sources hidden_;

@@ -132,7 +132,7 @@ TEST_F(Fixture, TextNeedsAMaximumSize) {
 TEST_F(Fixture, BypassPrintsEachEvent) {
   EventSource<> bare{"BARE", "No fields"};
   EventSource<Bytes> block{"BLOCK", "", {{"DATA", "", 16}}};
-  ComponentTrace trace(nullptr, {"board.mon", "Monitor", "1.0"});
+  ComponentTrace trace({"board.mon", "Monitor", "1.0"});
   trace.registerEventSource(source);
 
   const struct {

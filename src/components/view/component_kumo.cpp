@@ -45,6 +45,7 @@ ComponentKUMO::ComponentKUMO(WroughtComponent& component)
                component.getContext() ? component.getContext()->getSimulationEngine() : nullptr,
                &component.trace),
       component_(component) {
+  component.trace.owner = this;
   declareLater([this] { declare(); });
 }
 
