@@ -22,8 +22,7 @@ class KTTraceManager final : public eslapi::KUInterface {
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) override {
     if (auto* self = eslapi::answerAs<KTTraceManager>(this, name, minRevision, actualRevision)) return self;
-    const bool isDebugView = name && std::string_view(name) == "eslapi.KUMO2";
-    return isDebugView && platform_ ? platform_->ObtainInterface(name, minRevision, actualRevision) : nullptr;
+    return platform_ ? platform_->ObtainInterface(name, minRevision, actualRevision) : nullptr;
   }
 
   // The components, sorted by name. Null if the index is too large or there is no such name.

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "framework/component.h"
+#include "trace/system_trace.h"
 
 namespace kt {
 namespace {
@@ -260,6 +261,8 @@ TEST(DebugView, ProvidesItsOtherInterfaces) {
   ASSERT_TRUE(registry);
   EXPECT_EQ(registry->ObtainInterface(KUMO::name, 0, nullptr), static_cast<KUInterface*>(&view));
   EXPECT_EQ(obtain<ComponentTrace>(registry), &trace);
+  KTTraceManager system(KUMOMap{{"cpu", &view}});
+  EXPECT_EQ(obtain<KUInterfaceRegistry>(&system), registry);
 
   testing::internal::CaptureStderr();
   EXPECT_FALSE(view.ObtainInterface("SystemTraceInterface1", 0, nullptr));
