@@ -429,6 +429,8 @@ TEST_F(BoardTest, AResetSilencesAllInterruptsButThoseOfRefusedAccesses) {
   };
   for (int i = 0; i < 128; ++i) watch("irq[" + std::to_string(i) + "]");
   watch("nmi");
+  port<kt::Value>("zep_kalu2_board.GPIO0.GPIO_In").setValue(0);  // or the pins have no level
+  port<kt::Value>("zep_kalu2_board.GPIO3.GPIO_In").setValue(0);
 
   Master main(*this, "zep_kalu2_board.tqbus");
   std::set<std::string> raised;

@@ -80,6 +80,7 @@ void TALAX_GPIO::writeDataOut(uint32_t value) {
 }
 
 void TALAX_GPIO::setInput(uint32_t pins) {
+  hasInput_ = true;
   input_ = pins & 0xFFFF;
   const uint32_t changed = input_ ^ previousInput_;
   edgesSeen_ |= changed & ~(input_ ^ interruptPolarity_) & interruptOnEdge_ & interruptEnable_;
@@ -88,7 +89,7 @@ void TALAX_GPIO::setInput(uint32_t pins) {
 }
 
 uint32_t TALAX_GPIO::interruptStatus() const {
-  const uint32_t levels = (input_ ^ interruptPolarity_) & ~interruptOnEdge_;
+  const uint32_t levels = hasInput_ ? (input_ ^ interruptPolarity_) & ~interruptOnEdge_ : 0;
   return ((edgesSeen_ & interruptOnEdge_) | levels) & interruptEnable_ & 0xFFFF;
 }
 

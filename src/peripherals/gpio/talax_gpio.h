@@ -39,6 +39,7 @@ class TALAX_GPIO final : public kt::WroughtComponent {
   uint32_t interruptOnEdge_ = 0;
   uint32_t interruptPolarity_ = 0;  // 1: rising edges, but low levels
   uint32_t edgesSeen_ = 0;
+  bool hasInput_ = false;  // until something sets the pins, they have no level that could interrupt
   uint32_t input_ = 0;
   uint32_t previousInput_ = 0;
 };

@@ -66,6 +66,12 @@ TEST_F(TALAX_GPIO_Test, LevelInterruptLastsAsLongAsTheLevel) {
   EXPECT_TRUE(interrupt.isActive) << "low levels interrupt now";
 }
 
+TEST_F(TALAX_GPIO_Test, UnconnectedPinsDoNotInterrupt) {
+  gpio.write(INTPOLSET, 1);
+  gpio.write(INTENSET, 1);
+  EXPECT_FALSE(interrupt.isActive) << "no handler could end this interrupt";
+}
+
 TEST_F(TALAX_GPIO_Test, EdgeInterruptLastsUntilSoftwareClearsIt) {
   gpio.write(INTTYPESET, 3);
   gpio.write(INTPOLSET, 1);  // pin 0 rises, pin 1 falls
