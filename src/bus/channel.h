@@ -44,7 +44,10 @@ class DownstreamRequest {
 
   /// The route is valid for the addresses `here`, which the next hops see from `there` on.
   void translate(Range here, uint64_t there) {
-    channel->window = channel->window & here.movedBy(-shift_);
+    // Some of these addresses may lie before the master's address 0 or beyond its last one.
+    const uint64_t atMaster = address - shift_;
+    channel->window = channel->window & Range{atMaster - std::min(atMaster, address - here.first),
+                                              atMaster + std::min(~atMaster, here.last - address)};
     address += there - here.first;
     shift_ += there - here.first;
   }

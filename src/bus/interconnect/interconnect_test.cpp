@@ -63,6 +63,8 @@ TEST_F(InterconnectTest, DecoderTakesTheNewestRange) {
   map.unmapRange(first);
   EXPECT_EQ(target(0x1000), 1);
   EXPECT_EQ(target(0x0000), 2);
+  map.mapRange(0, 0x7FF, 0x800, 0xFFF)->connectTo(*memories[1]->lookupPort("tqbus_s"));
+  EXPECT_EQ(target(0x10), 1) << "though the memory's page begins before address 0";
   EXPECT_EQ(map.mapRange(5, 4, 0, 0), nullptr);
 }
 
