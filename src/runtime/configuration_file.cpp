@@ -6,7 +6,7 @@
 namespace scx {
 namespace {
 
-/// The line without its comment. A '#' in quotes doesn't start one.
+/// The line without its comment. A '#' in a quoted value doesn't start one.
 std::string_view withoutComment(std::string_view line) {
   char quote = 0;
   for (size_t i = 0; i < line.size(); ++i) {
@@ -15,8 +15,9 @@ std::string_view withoutComment(std::string_view line) {
       if (c == quote) quote = 0;
     } else if (c == '#') {
       return line.substr(0, i);
-    } else if ((c == '"' || c == '\'') && line.find(c, i + 1) != line.npos) {
-      quote = c;  // one without a partner, as in "don't", is an ordinary character
+    } else if ((c == '"' || c == '\'') && line.find(c, i + 1) != line.npos &&
+               i == line.find_first_not_of(" \t", line.find('=') + 1)) {
+      quote = c;  // inside a value, as in "don't", or without a partner, it is an ordinary character
     }
   }
   return line;

@@ -15,7 +15,7 @@ TEST_F(ConfigurationFile, SetsOneParameterWithEachLine) {
     # a comment
     cpu0.limit = 12      # cycles
     uart.title="a # b"
-    uart.note = it's # one quote is only a character
+    uart.note = it's # this isn't in quotes
     a.b = 'x=y'
     a.c = say "hello"
     a.d =
