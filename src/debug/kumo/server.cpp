@@ -107,6 +107,7 @@ Server::Server(KUMOSimulation& simulation, KUMOBroker& broker)
     : simulation_(simulation), broker_(simulation, broker) {
   trace(Topic::Server, 1, "KUMOServer: TCP-only-version p0");
   trace(Topic::Requests, 1, "KUMOConnServer: enable debug messages (vlevel=%d).", levelOf(Topic::Requests));
+  trace(Topic::Connections, 2, "ConnServer initialized successfully");
   const auto infos =
       readList<KUMOTargetInfo_t>([&](uint32_t start, uint32_t count, uint32_t* actual, auto* records) {
         return simulation.GetTargetInfos(start, count, records, actual);
@@ -119,6 +120,7 @@ Server::~Server() {
   for (const auto& [name, target] : targets_)
     if (target.server) target.server->killInterface();
   loop_.reset();  // waits a moment, so that debuggers can read that
+  if (port_) trace(Topic::Connections, 2, "ConnServer stopped");
   kt::TaskQueue::instance().withdraw(static_cast<ChannelOwner*>(this));
 }
 
@@ -137,6 +139,7 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
     return 0;
   }
   trace(Topic::Connections, 2, "Server listening on port = %u", port_);
+  trace(Topic::Connections, 2, "ConnServer started successfully");
   if (std::getenv("SERVER_KUMO_PRINT_PORT") || levelOf(Topic::Server) != 0) {
     std::fflush(stdout);
     std::printf("KUMO server started listening to port %d\n", port_);
@@ -149,7 +152,9 @@ uint16_t Server::listen(const std::string& address, uint16_t first, uint16_t las
 void Server::accept(kt::SocketLoop& loop, std::shared_ptr<kt::SocketConnection> connection) {
   const uint32_t id = ++lastChannel_;
   const bool isFull = clients_ >= kMaxClients;
-  connection->send(frame(PacketWriter(kFirstVersion).put(kIdentification + isFull).put(id).all()));
+  const std::string greeting = PacketWriter(kFirstVersion).put(kIdentification + isFull).put(id).all();
+  trace(Topic::Connections, 2, "Sending data size %zu on channel %u", greeting.size(), id);
+  connection->send(frame(greeting));
   if (isFull) {
     trace(Topic::Connections, 2,
           "Refusing new client connection attempt due to connection limit, Channel ID = %u", id);
