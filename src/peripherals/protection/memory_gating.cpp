@@ -23,8 +23,9 @@ bool MemGating::isBlockNonSecure(uint64_t offset) const {
 }
 
 bool MemGating::isUniform(uint64_t pageOffset) const {
-  // Pages aren't uniform if the window starts or ends inside them, or if their blocks differ.
-  const uint64_t last = pageOffset | (tq::kPageSize - 1);
+  // Pages aren't uniform if the region or the window ends or starts inside them, or if their blocks differ.
+  const uint64_t last = pageOffset + tq::kPageSize - 1;
+  if (last >= layout_.size) return false;
   const bool isNonSecure = isBlockNonSecure(pageOffset);
   if (layout_.hasWindow) {
     for (const uint64_t edge : {uint64_t{layout_.windowFirst}, uint64_t{layout_.windowLast} + 1}) {

@@ -217,6 +217,14 @@ TEST(MemoryProtectionController, SeparatesSecureAndNonSecureBlocks) {
   EXPECT_FALSE(guarded.config->read32(CTRL, value));
 }
 
+TEST(MemoryProtectionController, ChecksEachAccessToAPageThatItsRegionEndsIn) {
+  Guarded guarded(KESTR_MemoryProtectionController::type(), {{"BLK_CFG", "1"}, {"BLK_MAX", "8"}});  // 18 KiB
+  guarded.set(BLK_IDX, 3);
+  guarded.set(BLK_LUT, 0xFFFFFFFF);
+  EXPECT_NE(guarded.read(0x6800, false), 0u);
+  EXPECT_EQ(guarded.read(0x6000, false), 0u) << "this half of the page is non-secure";
+}
+
 TEST(MemoryProtectionController, RefusesTrafficThatCannotWaitForTheGate) {
   for (const char* response : {"0", "1"}) {
     Guarded guarded(KESTR_MemoryProtectionController::type(), {{"GATE_RESP", response}});
