@@ -36,6 +36,8 @@ constexpr Id kIds[] = {
     {0x15, "config_type"},
     {0x16, "cpu_name"},
     {0x61, "NUM_IDAU_REGION"},
+    {0x62, "div"},
+    {0x63, "mul"},
     {0x64, "SCC_ID.Variant"},
     {0x65, "SCC_ID.Revision"},
     {0x66, "kestr3_systemcontrol.cpu0wait"},
