@@ -270,12 +270,12 @@ void SimulationEngine::reset() {
   platform_->reset();
   announce(SimulationPhase::InitialResetLeave);
   announce(SimulationPhase::StartOfSimulation);
+  platform_->loader.loadPending();
   trace("startDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   if (kumoServerWanted_) {
     getReportHandler().info(getName().c_str(), "KUMO Debug Server started for ZURN Models...");
     usage_.track("DebugServer", "KUMO");
   }
-  platform_->loader.loadPending();
   hasStarted_ = true;
   if (!settings.restoreDirectory.empty()) {
     // If this fails, nothing is saved later: that could replace the checkpoint that couldn't be restored.
