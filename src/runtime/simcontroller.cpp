@@ -62,7 +62,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
   Status status_ = Status::Running;
   bool systemCStopped_ = false;    // SystemC warns if it is stopped twice
   bool isPauseRequested_ = false;  // by stop(), until the pause begins or run() cancels it
-  bool isRunAnnounced_ = false;    // whether the callbacks were last told that it runs
+  bool isRunAnnounced_ = false;    // whether the callbacks have heard of the last run()
   std::mutex callbacksMutex_;
   std::vector<scx_simcallback_if*> callbacks_;
 };
@@ -70,6 +70,7 @@ class scx_simcontroller final : public scx_simcontrol_if {
 void scx_simcontroller::run() {
   trace("run()");
   std::lock_guard lock(mutex_);
+  isRunAnnounced_ = false;
   if (status_ == Status::Stopped) {
     status_ = Status::RunRequested;
     tasks_.setPausing(false);
@@ -115,7 +116,6 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
   tasks_.setPausing(pauses);
   if (pauses) {
     status_ = Status::Stopped;
-    isRunAnnounced_ = false;
     lock.unlock();
     trace("stopped");
     pause();

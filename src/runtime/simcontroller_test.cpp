@@ -90,11 +90,13 @@ TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
   beatForever();
   controller->stop();
   controller->run();  // as when a program starts without a debugger
+  auto client = scheduler->createTimer("client", [this] { return controller->stop(), controller->run(), 0; });
+  client->set(5'000);
   auto end = scheduler->createTimer("end", [this] { return controller->shutdown(), 0; });
   end->set(10'000);
   sc_core::sc_start();
   EXPECT_EQ(log.stopped(), 0);
-  EXPECT_EQ(log.running(), 1);
+  EXPECT_EQ(log.running(), 2) << "somebody may wait to hear that it runs";
   EXPECT_EQ(scheduler->getCurrentTime(), 10'000u);
 }
 
