@@ -103,11 +103,12 @@ StartupOptions::StartupOptions(std::vector<std::string>& arguments) {
       minSyncLatency = ticks();
     } else if (name == "--log") {
       const std::string file = value();
-      if (!std::ofstream(file, std::ios::app)) {
+      // Only the first file counts.
+      if (sc_core::sc_report_handler::set_log_file_name(file.c_str()) &&
+          !std::ofstream(file, std::ios::app)) {
         std::cerr << arguments[0] << ": --log: cannot open file for writing '" << file << "'\n";
         throw scx::ProgramEnd{EXIT_FAILURE};
       }
-      sc_core::sc_report_handler::set_log_file_name(file.c_str());
       sc_core::sc_report_handler::suppress(sc_core::SC_DISPLAY);  // still shown, because sc_main forces it
     } else if (word == "--disable-model-exitcode") {
       modelExitCode = false;
