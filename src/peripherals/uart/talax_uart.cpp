@@ -100,15 +100,13 @@ void TALAX_UART::onDisconnect() {
 // ---- Registers
 
 uint32_t TALAX_UART::readData() {
-  if (std::exchange(receiveFull_, false)) {
-    data_ = received_;
-    endSilence();  // the next character may have waited
-  }
+  if (std::exchange(receiveFull_, false)) endSilence();  // the next character may have waited
   return data_;
 }
 
 void TALAX_UART::writeData(uint8_t value) {
-  data_ = toTransmit_ = value;
+  toTransmit_ = value;
+  if (!receiveFull_) data_ = value;  // or a character that has come would be lost
   if (transmitFull_) raise(TransmitOverrun);
   transmitFull_ = true;
   endSilence();
@@ -223,7 +221,7 @@ void TALAX_UART::receive() {
   const uint16_t input = nextInput();
   if (input & serial_out.kNoCharacter) return;
   silence_ = 0;
-  received_ = input & 0xFF;
+  data_ = input & 0xFF;
   if (receiveFull_) {
     receiveOverrun_ = true;
     raise(ReceiveOverrun);

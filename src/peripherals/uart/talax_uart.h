@@ -70,12 +70,11 @@ class TALAX_UART final : public kt::WroughtComponent {
   kt::TimerControl timer;
   kt::ClockRateControl rate;
 
-  uint32_t data_ = 0;  // what software wrote or read last
+  uint32_t data_ = 0;  // what software reads next
   uint32_t control_ = 0;
   uint32_t interrupts_ = 0;
   uint32_t baudDivisor_ = 16;
   uint8_t toTransmit_ = 0;
-  uint8_t received_ = 0;  // separate, since software may write to data_ before it reads
   uint64_t silence_ = 0;  // character times since the last character
   bool transmitFull_ = false;
   bool receiveFull_ = false;
