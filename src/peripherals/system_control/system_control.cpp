@@ -174,7 +174,7 @@ void KESTR3_SystemControl::evaluateResetRequests() {
 }
 
 void KESTR3_SystemControl::setVectorTable(uint32_t cpu, uint32_t address) {
-  if (!hasCpu(cpu)) return;
+  if (!hasCpu(cpu) || !initsvtor[cpu].setValue.isConnected()) return;
   vectorTables_[cpu] = address & ~0x3Fu;
   initsvtor[cpu].setValue(vectorTables_[cpu]);
 }
