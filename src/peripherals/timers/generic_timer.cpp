@@ -149,7 +149,7 @@ std::vector<kt::Register> T::registers() {
       {0x000, "", kt::readsWrites(&T::readFrequency, &T::writeFrequency)},
       {0x004, "", kt::readsWrites(&T::readNonSecureAccess, &T::writeNonSecureAccess)},
       {0x008, "",
-       kt::readsWrites([](T& t) { return 0x11111111u >> 4 * (kFrames - t.num_timers); },
+       kt::readsWrites(&T::presentFrames_,
                        [](T& t, uint32_t) {
                          t.printMessage(MessageLevel::Warning, "Attempt to write read-only register CNTTIDR");
                        })},
@@ -314,6 +314,7 @@ void T::onInit() {
 
 void T::onReset(int) {
   frequency_ = 0;
+  presentFrames_ = 0x11111111u >> 4 * (kFrames - num_timers);
   for (uint32_t frame = 0; frame < kFrames; ++frame) setInterrupt(frame, false);
   frames_.fill({});
   applyFrameSecurity();

@@ -93,6 +93,7 @@ class MemoryMappedGenericTimer final : public kt::WroughtComponent {
   kt::CounterInterface cntvalueb;
 
   uint32_t frequency_ = 0;
+  uint32_t presentFrames_ = 0;    // four bits for each frame
   uint32_t nonSecureAccess_ = 0;  // a bit for each frame
   uint32_t configurable_ = 0;
   uint32_t alwaysNonSecure_ = 0;
