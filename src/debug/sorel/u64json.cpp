@@ -435,6 +435,7 @@ Words SorelU64JsonReader::readU64Array() {
 SorelValue SorelU64JsonReader::readValue() {
   switch (peekType()) {
     case SorelValue::Type::Null:
+      if (peek() & kLow56) refuse("Got non-Null value when expecting Null.");
       skipValue();
       return {};
     case SorelValue::Type::Boolean:

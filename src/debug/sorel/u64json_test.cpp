@@ -69,6 +69,8 @@ TEST(U64Json, ConvertsNumbersOnlyWhereNothingIsLost) {
   EXPECT_EQ(complaintOf([] { decode<uint64_t>(encode(1.9e19)); }),
             "Double out of range when converting to NumberU64.");
   EXPECT_EQ(complaintOf([] { decode<bool>({2}); }), "Cannot convert value to bool.");
+  EXPECT_EQ(complaintOf([] { decode<SorelValue>({0xCD00000000000001}); }),
+            "Got non-Null value when expecting Null.");
   EXPECT_EQ(complaintOf([] { decode<uint32_t>(encode(uint64_t{1} << 32)); }), "Number out of range.");
   EXPECT_EQ(complaintOf([] { SorelValue(-1).toU64(); }),
             "Not implicitly converting negative integer to NumberU64.");
