@@ -215,6 +215,8 @@ class Core {
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
   /// The reasons for the last Stop::Breakpoint. An atomic instruction reads and writes, so it can hit twice.
   const std::vector<Hit>& hits() const { return hits_; }
+  /// Whether the next instruction has a breakpoint that hasn't been hit yet.
+  bool meetsBreakpoint() const { return pc != passBreakpointAt_ && hasBreakpoint(pc); }
   /// Makes the next run() ignore a breakpoint at its first instruction.
   void passBreakpoint() { passBreakpointAt_ = pc; }
 

@@ -46,6 +46,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Core& upToDateCore();
   /// True once an instruction has run since the last reset or the start of the last program.
   bool hasRun() const { return core.instructions() != firstInstruction_; }
+  /// Whether the program goes on as soon as time does.
+  bool continuesAtOnce() const { return hasRun() && canRun(); }
 
   /// The counts at which the simulation stops. Scripts and debuggers step independently of each other.
   struct StepEnd {

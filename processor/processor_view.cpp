@@ -259,11 +259,19 @@ void ProcessorView::onBreakpointsChanged() {
   processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
 
-/// A run that continues at a breakpoint doesn't stop there again, unless the program hasn't run at all. When
-/// the simulation stops, a debugger's step is over, even if it hasn't reached its end.
+/// A run that continues at a breakpoint doesn't stop there again, unless the program hasn't run at all or
+/// sleeps before it. When the simulation stops, a debugger's step is over, even if it hasn't reached its end.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
-  if (mode == KUMO_EXECMODE_Run && processor_.hasRun()) processor_.core.passBreakpoint();
-  if (mode == KUMO_EXECMODE_Stop) processor_.setStepEnd(Processor::Debugger, {});
+  Core& core = processor_.core;
+  const bool continues = processor_.continuesAtOnce();
+  if (mode == KUMO_EXECMODE_Run && continues) core.passBreakpoint();
+  if (mode != KUMO_EXECMODE_Stop) return;
+  processor_.setStepEnd(Processor::Debugger, {});
+  if (!continues || !processor_.isAtRest()) return;
+  // Somebody else may wait for the program at the very place where a step has ended.
+  const bool isNew = core.meetsBreakpoint();
+  core.passBreakpoint();
+  if (isNew) reportHit({Core::Hit::Kind::Code, core.pc, 0, 0});
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {

@@ -227,6 +227,32 @@ TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
   });
 }
 
+TEST_F(DebuggingTest, ReportsBreakpointsWhereTheProgramWasStoppedForAnotherReason) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = 0x30001000;
+    // csrsi mie, 8; wfi; nop; j .
+    uint32_t code[] = {0x30446073, 0x10500073, 0x00000013, 0x0000006f}, interrupt = 1, done = 0;
+    cpu->KUMOMemWrite({.location = {0, start}}, 4, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOExecSingleStep(1, false, false);
+    debugger.waitForStop();
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+
+    // Somebody else may have set the breakpoint, and waits for it.
+    const uint32_t steppedOn = setBreakpoint({}, start + 4);
+    cpu->KUMOExecSingleStep(1, false, false);
+    EXPECT_EQ(debugger.waitForStop(), steppedOn);
+
+    const uint32_t afterSleep = setBreakpoint({}, start + 8);
+    setBreakpoint({}, start + 12);
+    cpu->KUMOExecSingleStep(1000, true, false);
+    EXPECT_EQ(debugger.waitForStop(), 0u) << "the core still sleeps";
+    cpu->KUMOExecContinue();
+    cpu->KUMOMemWrite({.location = {0, 0x02000000}}, 1, 4, reinterpret_cast<uint8_t*>(&interrupt), &done,
+                      false);
+    EXPECT_EQ(debugger.waitForStop(), afterSleep);
+  });
+}
+
 TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
   debug("processor/programs/O2/lockup.elf", [&] {
     // A client saves the checkpoint. Then it is restored through the interface that the engine uses.
