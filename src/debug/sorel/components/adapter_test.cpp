@@ -181,6 +181,8 @@ TEST_F(ComponentAdapter, SetsBreakpointsAndReportsHits) {
   EXPECT_EQ(call("breakpoint_delete", {{"bptId", 0}}), "null");
   EXPECT_EQ(call("breakpoint_delete", {{"bptId", 0}}), "E_unknown_breakpoint_id");
   EXPECT_EQ(set("code", 3), "0");
+  EXPECT_EQ(platform.device.KUMOBptClear(3), eslapi::KUMO_STATUS_OK);
+  EXPECT_EQ(call("breakpoint_delete", {{"bptId", 0}}), "null") << "a debugger has already cleared it";
 }
 
 }  // namespace

@@ -68,7 +68,8 @@ class TargetBreakpoints final : public KUMOCallbackObj {
 
   int32_t remove(const BreakpointInfo& info) {
     const auto id = std::ranges::find(ids_, info.bptId, [](const auto& entry) { return entry.second; });
-    if (id == ids_.end() || target_.KUMOBptClear(id->first)) return E_error_deleting_breakpoint;
+    if (id == ids_.end()) return E_error_deleting_breakpoint;
+    target_.KUMOBptClear(id->first);  // fails only if a debugger has already cleared it
     ids_.erase(id);
     return E_ok;
   }
