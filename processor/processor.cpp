@@ -193,6 +193,7 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   if (programEnded_) throw cp::Error("The program had already ended when this checkpoint was saved");
   isOff_ = wasOff && core.asleep();                    // the checkpoint doesn't have the power unit's state
   if (std::exchange(inPowerReset_, false)) restart();  // the power unit may be new, and the core on
+  view().showNewState();
   const bool isStart = scheduler_.getCurrentTime() == 0;  // later, devices may continue as they are
   if (isStart && core.hasEnabledInterrupts())
     printMessage(
@@ -237,6 +238,7 @@ void Processor::loadProgram(const Program& program, const std::string& name) {
   restart();
   core.jump(program.entry);
   semihosting_.commandLine = name;
+  view().showNewState();
 }
 
 void Processor::write(Stream stream, std::string_view text) {

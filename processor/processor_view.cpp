@@ -218,6 +218,10 @@ KUMOReturn_t ProcessorView::step(uint64_t count, bool cycles) {
 
 void ProcessorView::pause() { executionControl.stop(); }
 
+void ProcessorView::showNewState() {
+  for (const auto what : {kt::RefreshMemory, kt::RefreshRegisters}) kumoRefresh(what);
+}
+
 KUMOReturn_t ProcessorView::KUMOGetInstructionCount(uint64_t& instructionCount) {
   return onSimulationThread([&] {
     instructionCount = processor_.core.instructions();

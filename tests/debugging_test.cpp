@@ -62,6 +62,9 @@ class Debugger final : public KUMOCallbackObj {
     file.erase(0, *got);
   }
 
+  void refresh(uint32_t reason) override { refreshed |= reason; }
+
+  std::atomic<uint32_t> refreshed = 0;
   std::string output;
   std::string file;
   std::function<void()> whenPrinted;
@@ -160,6 +163,7 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
     KUMO& platform = *engine().targets().find("top")->debugView;
     EXPECT_EQ(platform.KUMOExecLoadApplication("firmware/demo.elf", true, false, nullptr), KUMO_STATUS_OK);
     EXPECT_EQ(cpu->KUMOGetPC(), start);
+    EXPECT_EQ(debugger.refreshed, 3u) << "memory and registers";
     const uint32_t first = setBreakpoint({}, start);
     EXPECT_EQ(runToStop(), first) << "the new program hasn't run yet";
     cpu->KUMOBptClear(first);
@@ -272,8 +276,10 @@ TEST_F(DebuggingTest, TakesALockedUpProcessorBackToACheckpoint) {
     cpu->KUMOMemWrite({.location = {0, 0x50206014}}, 1, 4, reinterpret_cast<uint8_t*>(&transmit), &done,
                       false);
 
+    debugger.refreshed = 0;
     kt::TaskQueue::instance().run([&] { faults += checkpoint->restore(files); });
     EXPECT_EQ(faults, "");
+    EXPECT_EQ(debugger.refreshed, 3u) << "memory and registers";
     EXPECT_EQ(memory(0x0200bff8), timer);
     EXPECT_EQ(memory(0x0c001004), 1u << (52 + 1) % 32) << "pending";
     cpu->KUMOExecSingleStep(2, false, false);

@@ -87,8 +87,10 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
     const auto save = [&](const std::string& folder) { return checkpoint->save({folder, name}); };
     return check(true, cp::saveAllOrNothing(cp::Files(directory, name).path("root"), save));
   };
-  service.restore = [=](const std::string& directory) {
-    return check(false, checkpoint->restore({directory, name}));
+  service.restore = [=, &events = instance.get<SorelInstanceEvent>()](const std::string& directory) {
+    const std::string reason = checkpoint->restore({directory, name});
+    events.notifyStateChanged();
+    return check(false, reason);
   };
 }
 
