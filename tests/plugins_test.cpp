@@ -124,10 +124,11 @@ TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
     const auto result = run({"--plugin", setting + ("a=" + plugin), "firmware/hello.elf"});
     EXPECT_TRUE(has(result.output, output)) << result.output;
   }
-  const auto result = run({"--plugin", "|loud|a=" + plugin, "--plugin", "a=" + kFaulty, "--list-instances",
-                           "--allow-debug-plugin"});
+  const auto result = run({"--plugin", "|loud|a=" + plugin, "--plugin", "a=" + kFaulty, "--plugin",
+                           "b=" + plugin, "--list-instances", "--allow-debug-plugin"});
   EXPECT_TRUE(has(result.output, "TRACE.a 1\n")) << result.output;
   EXPECT_TRUE(has(result.output, ": TRACE.a ")) << result.output;
+  EXPECT_TRUE(has(result.output, ": TRACE.b ")) << result.output;
   EXPECT_TRUE(has(result.output, ": FAULTY.a0 ")) << "names are unique among all: " << result.output;
   const auto refusal = run({"--plugin", "|loud=9|a=" + plugin, "-C", kIdle, "--simlimit", "0.001"});
   EXPECT_TRUE(has(refusal.errors, "Failed to instantiate plugin \"" + plugin + "\" instance \"a\".\n"))

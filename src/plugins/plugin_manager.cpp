@@ -163,6 +163,9 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
     file = request.file;
     if (areCreated_) throw std::runtime_error("It comes too late: the other plug-ins already exist.");
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
+    // A library is asked for its factory only once, because some fill their list of parameters then.
+    if (const auto known = std::ranges::find(plugins_, request.file, &Plugin::file); known != plugins_.end())
+      return add(known->factory, request.file, request.instance, request.settings);
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
       if (found == builtIn.end()) throw std::runtime_error(kNoEntryPoint);

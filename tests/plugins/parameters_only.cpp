@@ -44,22 +44,25 @@ struct Factory final : QTR::v0::PluginFactory {
   KUInterface* ObtainInterface(const char* name, uint32_t minRevision, uint32_t* actualRevision) override {
     return answerAs<QTR::v0::PluginFactory>(this, name, minRevision, actualRevision);
   }
-  uint32_t GetNumberOfParameters() override { return 1; }
+  uint32_t GetNumberOfParameters() override { return parameters; }
   KUMOReturn_t GetParameterInfos(KUMOParameterInfo_t* infos) override {
     *infos = {.name = "loud", .dataType = KUMO_PARAM_BOOL, .maxValue = 1};
     return KUMO_STATUS_OK;
   }
-  KUInterface* Instantiate(const char* name, uint32_t, const KUMOParameterValue_t* values) override {
+  KUInterface* Instantiate(const char* name, uint32_t count, const KUMOParameterValue_t* values) override {
     static Volume volume;
     std::cout << name << " " << values->intValue << std::endl;
-    return values->intValue < 9 ? static_cast<QTR::v0::PluginInstance*>(&volume) : nullptr;
+    return count == 1 && values->intValue < 9 ? static_cast<QTR::v0::PluginInstance*>(&volume) : nullptr;
   }
   void Release() override {}
+
+  uint32_t parameters = 0;
 };
 
 }  // namespace
 
 extern "C" KUInterface* GetKUInterface() {
   static Factory factory;
+  ++factory.parameters;  // as in plug-ins that add them to a list here
   return &factory;
 }
