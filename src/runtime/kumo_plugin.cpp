@@ -46,7 +46,7 @@ class KUMOServerPlugin final : public QTR::v1::PluginInstance {
     auto* const simulation =
         kt::ComponentRegistry::obtain<eslapi::KUMOSimulation>(registry, "kumoSimulation");
     if (!simulation) throw std::runtime_error("cannot get KUMOSimulation interface");
-    auto* const broker = eslapi::obtain<eslapi::KUMOBroker>(simulation);
+    auto* const broker = kt::ComponentRegistry::obtain<eslapi::KUMOBroker>(registry, "kumoSimulation");
     if (!broker) throw std::runtime_error("cannot get KUMOBroker interface");
     server_ = std::make_unique<kumo::Server>(*simulation, *broker);
     if (enable_remote_kumo) {

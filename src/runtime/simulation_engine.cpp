@@ -99,7 +99,7 @@ SimulationEngine::SimulationEngine(const std::string& name, scx_simcontrol_if& c
   controller.add_callback(*this);
   sorel_ = std::make_unique<SorelControl>(*this);
   targets_.beforeRemoval = [this](const DebugTargets::Target& target) {
-    sorel_->withdrawComponent(*target.debugView);
+    sorel_->withdrawComponent(target.info.id);
     if (console_) target.debugView->KUMOXfaceRemoveCallback(console_.get());
   };
   plugins.builtIn = kt::builtInPlugins();

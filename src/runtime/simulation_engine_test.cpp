@@ -293,6 +293,50 @@ TEST_F(Engine, TellsClientsWhenTimeStartsAndStops) {
   EXPECT_EQ(told, (std::vector<bool>{true, false})) << "the first pause comes before the start";
 }
 
+/// What a plug-in can put in the place of the simulation, to see what debuggers and scripts do.
+struct StandIn final : eslapi::KUMOSimulation {
+  explicit StandIn(eslapi::KUMOSimulation& real) : real(real) {}
+  eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
+                                       uint32_t* actualRevision) override {
+    return eslapi::answerAs<eslapi::KUMOSimulation>(this, name, minRevision, actualRevision);
+  }
+  void Release(bool) override {}
+  void AddCallbackObject(eslapi::KUMOSimulationCallback*) override {}
+  void RemoveCallbackObject(eslapi::KUMOSimulationCallback*) override {}
+  eslapi::KUMOReturn_t GetTargetInfos(uint32_t start, uint32_t desired, eslapi::KUMOTargetInfo_t* infos,
+                                      uint32_t* count) override {
+    return real.GetTargetInfos(start, desired, infos, count);
+  }
+  eslapi::KUMO* GetTarget(uint32_t) override { return &view; }
+
+  struct View final : eslapi::KUMO {
+    Status KUMOXfaceBypass(uint32_t, const char*, uint32_t, char*) override {
+      isAsked = true;
+      return eslapi::KUMO_STATUS_CmdNotSupported;
+    }
+    bool isAsked = false;
+  } view;
+  eslapi::KUMOSimulation& real;
+};
+
+TEST_F(Engine, ShowsScriptsTheTargetsThatAPluginShows) {
+  Probe probe;
+  StandIn standIn(engine().targets());
+  engine().targets().registerTarget({"lab.probe", "Probe", "Tool"}, probe);
+  registerAs<eslapi::KUMOSimulation>(engine().targets().registry, &standIn);
+  engine().connect();
+  auto* sorelInterface = eslapi::obtain<kt::KUSorelInterface>(engine().getGlobalInterface());
+  sorel::SorelInstance client(sorelInterface->getSorelConnection(), "client");
+  const auto find = [&client] {
+    return client.call<sorel::InstanceInfo>(0, "instanceRegistry_getInstanceInfoByName",
+                                            {{"instName", "component.board.probe"}});
+  };
+  client.call(find().instId, "instance_getProperties");
+  EXPECT_TRUE(standIn.view.isAsked);
+  engine().targets().unregisterTarget("lab.probe");
+  EXPECT_THROW(find(), sorel::SorelErrorException);
+}
+
 TEST_F(Engine, RefusesAPluginThatIsLoadedTooLate) {
   engine().connect();
   engine().plugins.load("<<internal><DataPrefetch>>");

@@ -143,12 +143,14 @@ SorelConnectionInterface* SorelControl::getSorelConnection() {
 void SorelControl::expectClients() {
   expectsClients_ = true;
   if (!traces_ || components_) return;
-  components_ =
-      std::make_unique<KUMOSorelAdapterManager>(global_, engine_.targets(), *traces_, engine_.scheduler());
+  // Not the engine's own interface: a plug-in may have put a wrapper in its place.
+  auto& simulation =
+      *kt::ComponentRegistry::obtain<eslapi::KUMOSimulation>(engine_.getGlobalInterface(), "kumoSimulation");
+  components_ = std::make_unique<KUMOSorelAdapterManager>(global_, simulation, *traces_, engine_.scheduler());
 }
 
-void SorelControl::withdrawComponent(const eslapi::KUMO& debugView) {
-  if (components_) components_->withdraw(debugView);
+void SorelControl::withdrawComponent(uint32_t targetId) {
+  if (components_) components_->withdraw(targetId);
 }
 
 void SorelControl::adoptCurrentThread() { simulationThread_ = currentThreadId(); }

@@ -50,7 +50,7 @@ class SorelControl final : public kt::KUSorelInterface {
   /// Creates an instance for each component, as soon as there is a server or a plug-in that can use it.
   void publishComponents(const kt::KTTraceManager& traces);
   void withdrawComponents();
-  void withdrawComponent(const eslapi::KUMO& debugView);
+  void withdrawComponent(uint32_t targetId);
   /// Call this on the thread that runs the simulation from now on.
   void adoptCurrentThread();
 

@@ -66,8 +66,8 @@ void publish(KUMO& target, const std::string& path, const KUMOTargetInfo_t& info
 
 }  // namespace
 
-void KUMOSorelAdapterManager::withdraw(const KUMO& target) {
-  std::erase_if(instances_, [&target](const Entry& entry) { return entry.target == &target; });
+void KUMOSorelAdapterManager::withdraw(uint32_t targetId) {
+  std::erase_if(instances_, [targetId](const Entry& entry) { return entry.targetId == targetId; });
 }
 
 void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstance& instance,
@@ -106,10 +106,10 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     known[info.instName.substr(std::min(info.instName.size(), kPrefix.size() + 1))] =
         connection.findLocal(info.instId);
   }
-  const auto make = [&](const std::string& path, const KUMO* target) -> SorelInstance& {
+  const auto make = [&](const std::string& path, std::optional<uint32_t> targetId = {}) -> SorelInstance& {
     known[path] = nullptr;
     auto instance = std::make_unique<SorelInstance>(&connection, "component." + path);
-    return *instances_.emplace_back(Entry{target, std::move(instance)}).instance;
+    return *instances_.emplace_back(Entry{targetId, std::move(instance)}).instance;
   };
   // Traces have full paths, targets have paths without the platform's name.
   const std::string platform = commonStart(traces);
@@ -121,7 +121,7 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
     const auto taken = known.find(path);
     if (!target || (taken != known.end() && (!taken->second || info.executesSoftware))) continue;
     SorelInstance& instance =
-        taken == known.end() ? make(path, target) : *std::exchange(taken->second, nullptr);
+        taken == known.end() ? make(path, info.id) : *std::exchange(taken->second, nullptr);
     instance.describe = [&instance, &simulation, &scheduler, target, path, i, id = info.id,
                          before = std::move(instance.describe)] {
       if (before) before();
@@ -135,7 +135,7 @@ KUMOSorelAdapterManager::KUMOSorelAdapterManager(SorelConnectionInterface& conne
   for (size_t i = 0; i < traces.componentCount(); ++i) {
     if (known.contains(traces.componentName(i))) continue;
     kt::ComponentTrace& trace = *traces.componentTraceByIndex(i);
-    SorelInstance& instance = make(traces.componentName(i), nullptr);
+    SorelInstance& instance = make(traces.componentName(i));
     instance.describe = [&instance, &scheduler, &trace] {
       describeTarget({.targetName = trace.targetName(), .version = trace.targetVersion()}, instance);
       publishTraceSources(trace, scheduler, instance);

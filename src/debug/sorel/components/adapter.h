@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,11 +22,11 @@ class KUMOSorelAdapterManager {
                           const kt::KTTraceManager& traces,
                           const kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler);
   /// Removes the instance of a target that is about to be destroyed.
-  void withdraw(const eslapi::KUMO& target);
+  void withdraw(uint32_t targetId);
 
  private:
   struct Entry {
-    const eslapi::KUMO* target;  // null if the component only has trace sources
+    std::optional<uint32_t> targetId;  // none if the component only has trace sources
     std::unique_ptr<SorelInstance> instance;
   };
   std::vector<Entry> instances_;
