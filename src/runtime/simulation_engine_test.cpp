@@ -337,6 +337,15 @@ TEST_F(Engine, ShowsScriptsTheTargetsThatAPluginShows) {
   EXPECT_THROW(find(), sorel::SorelErrorException);
 }
 
+TEST_F(Engine, EndsQuietlyWhenTheProgramAroundItStopsSystemC) {
+  using sc_core::sc_report_handler;
+  const int before = sc_report_handler::get_count(sc_core::SC_WARNING);
+  sc_core::sc_start(10, sc_core::SC_NS);
+  sc_core::sc_stop();
+  EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
+  EXPECT_EQ(sc_report_handler::get_count(sc_core::SC_WARNING), before);
+}
+
 TEST_F(Engine, RefusesAPluginThatIsLoadedTooLate) {
   engine().connect();
   engine().plugins.load("<<internal><DataPrefetch>>");
