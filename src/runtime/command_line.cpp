@@ -21,7 +21,6 @@
 #include "foundations/paths.h"
 #include "foundations/text.h"
 #include "runtime/console.h"
-#include "runtime/kumo_plugin.h"
 #include "runtime/options.h"
 #include "runtime/parameter_listing.h"
 #include "runtime/report_handler.h"
@@ -403,23 +402,12 @@ void CommandLine::setCpiFile(Text file) {
 }
 
 void CommandLine::loadPlugins() {
-  constexpr Trace trace("SimulationEngine");
-  const auto value = [](const char* variable) {
-    const char* const text = std::getenv(variable);
-    return text ? text : "(null)";
-  };
-  trace("loadPlugins(): QN_PLUGINS='%s', QN_TRACE_PLUGINS='%s'", value("QN_PLUGINS"),
-        value("QN_TRACE_PLUGINS"));
-  engine.plugins.loadFromEnvironment();
   for (Text argument : plugins) {
     const std::string path = kt::splitInstance(argument.substr(argument.rfind('|') + 1)).second;
-    if (!path.starts_with("<<")) {
+    if (!path.starts_with("<<"))
       requireFile(path, ": '" + argument + "': plug-in not found with path: " + path);
-    }
-    trace("loadPlugin('%s')", argument.c_str());
-    engine.plugins.load(argument);
   }
-  engine.plugins.load(kKUMOServerRequest);
+  engine.loadPlugins(plugins);
 }
 
 void CommandLine::setParameters() {

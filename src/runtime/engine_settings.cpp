@@ -1,12 +1,14 @@
 // The engine's settings, from the command line and from programs that embed the platform.
 #include <cstdlib>
 #include <iterator>
+#include <utility>
 
 #include "debug/kumo/call_log.h"
 #include "foundations/file_descriptor.h"
 #include "foundations/paths.h"
 #include "runtime/configuration_file.h"
 #include "runtime/exported_subsystem.h"
+#include "runtime/kumo_plugin.h"
 #include "runtime/report_handler.h"
 #include "runtime/simulation_engine.h"
 #include "runtime/sorel_control.h"
@@ -17,6 +19,22 @@ namespace {
 constexpr Trace trace("SimulationEngine");
 
 }  // namespace
+
+void SimulationEngine::loadPlugins(const std::vector<std::string>& requests) {
+  if (std::exchange(arePluginsLoaded_, true)) return;
+  const auto value = [](const char* variable) {
+    const char* const text = std::getenv(variable);
+    return text ? text : "(null)";
+  };
+  trace("loadPlugins(): QN_PLUGINS='%s', QN_TRACE_PLUGINS='%s'", value("QN_PLUGINS"),
+        value("QN_TRACE_PLUGINS"));
+  plugins.loadFromEnvironment();
+  for (const std::string& request : requests) {
+    trace("loadPlugin('%s')", request.c_str());
+    plugins.load(request);
+  }
+  plugins.load(kKUMOServerRequest);
+}
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {
   if (plugins.setParameter(name, value)) return true;

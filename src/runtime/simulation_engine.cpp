@@ -209,6 +209,7 @@ void SimulationEngine::publishPlatform() {
 }
 
 bool SimulationEngine::startPlugins() {
+  loadPlugins();
   trace("instantiatePlugins()");
   if (!kumoServerWanted_) plugins.leaveOut(kKUMOServerPlugin);
   plugins.instantiate();

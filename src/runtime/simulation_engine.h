@@ -69,6 +69,9 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   RunSettings settings;
   kt::PluginManager plugins{interfaces_};
+  /// Loads the plug-ins that the environment names, the requested ones, and the server for debuggers. Their
+  /// parameters can then be set. Otherwise, connect() does it.
+  void loadPlugins(const std::vector<std::string>& requests = {});
 
   /// There can be only one platform: a second one is an error, and isn't registered.
   void registerSubsystem(ExportedVirtualSubsystem& platform);
@@ -198,6 +201,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   bool kumoLogWanted_ = false;
   uint64_t lastCycle_ = 0;  // where the cycle limit ends the run; 0 for no limit
 
+  bool arePluginsLoaded_ = false;
   bool connected_ = false;
   bool initialized_ = false;
   bool reset_ = false;

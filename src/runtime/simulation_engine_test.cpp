@@ -346,6 +346,13 @@ TEST_F(Engine, EndsQuietlyWhenTheProgramAroundItStopsSystemC) {
   EXPECT_EQ(sc_report_handler::get_count(sc_core::SC_WARNING), before);
 }
 
+TEST_F(Engine, LoadsThePluginsOfTheEnvironmentWithoutACommandLine) {
+  setenv("QN_PLUGINS", "<<internal><Nothing>>", 1);
+  engine().connect();
+  unsetenv("QN_PLUGINS");
+  EXPECT_EQ(engine().plugins.failures(), 1u);
+}
+
 TEST_F(Engine, RefusesAPluginThatIsLoadedTooLate) {
   engine().connect();
   engine().plugins.load("<<internal><DataPrefetch>>");
