@@ -9,6 +9,10 @@
 #include <string>
 #include <string_view>
 
+#ifndef __GXX_RTTI
+#error "Please build without -fno-rtti: the simulator checks the types of the interfaces that it gets."
+#endif
+
 namespace scx {
 class SimulationEngine;
 }
