@@ -8,6 +8,8 @@ KTTraceManager::KTTraceManager(const KUMOMap& debugViews) {
   if (!debugViews.empty()) platform_ = debugViews.begin()->second;  // its name is the prefix of all others
   for (const auto& [name, view] : debugViews)
     if (auto* trace = eslapi::obtain<ComponentTrace>(view)) traces_.emplace_back(name, trace);
+  // The way back from the platform's debug view to the traces
+  if (auto* registry = eslapi::obtain<eslapi::KUInterfaceRegistry>(platform_)) registerAs(*registry, this);
 }
 
 ComponentTrace* KTTraceManager::componentTraceByName(std::string_view name) const {

@@ -263,9 +263,9 @@ TEST(DebugView, ProvidesItsOtherInterfaces) {
   EXPECT_EQ(obtain<ComponentTrace>(registry), &trace);
   KTTraceManager system(KUMOMap{{"cpu", &view}});
   EXPECT_EQ(obtain<KUInterfaceRegistry>(&system), registry);
+  EXPECT_EQ(obtain<KTTraceManager>(&view), &system);
 
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(view.ObtainInterface("SystemTraceInterface1", 0, nullptr));
   EXPECT_FALSE(view.ObtainInterface("SystemTraceInterface1", 1, nullptr));
   EXPECT_FALSE(view.ObtainInterface("ComponentTraceInterface1", 3, nullptr));
   const std::string said = testing::internal::GetCapturedStderr();
