@@ -17,6 +17,7 @@
 #include <utility>
 
 #include "foundations/stoppable_sleep.h"
+#include "runtime/run_limits.h"
 #include "runtime/stuck_output.h"
 
 namespace scx {
@@ -25,7 +26,7 @@ namespace {
 constexpr char kEnd = 0;  // not a signal: ends the watching thread
 
 // A signal handler may do very little. This one sends the signal through a pipe to the watching thread.
-int eventPipe[2];  // closed after the run
+int eventPipe[2] = {-1, -1};  // closed after the run
 std::atomic<int> requests;
 std::atomic<bool> isEndedByUser;  // the run; false if a limit has ended it
 
@@ -37,9 +38,7 @@ bool isOutputClosed() {
 
 /// The message for a signal that run_limits.h has requested; null for others.
 const char* limitOf(int signal) {
-  return signal == SIGALRM   ? "Run time has been exceeded."
-         : signal == SIGPROF ? "CPU time has been exceeded."
-                             : nullptr;
+  return signal == SIGALRM ? kRunTimeExceeded : signal == SIGPROF ? kCpuTimeExceeded : nullptr;
 }
 
 int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT || limitOf(signal) ? 1 : 2; }
@@ -144,6 +143,8 @@ ConsoleControl::~ConsoleControl() {
   close(in);
   close(eventPipe[0]);
 }
+
+bool ConsoleControl::exists() { return eventPipe[1] >= 0; }
 
 std::optional<int> ConsoleControl::exitCode() const {
   const int code = exitCode_;

@@ -19,6 +19,7 @@ class ConsoleControl {
   explicit ConsoleControl(std::function<bool(const char* limit)> stop);
   ~ConsoleControl();
   ConsoleControl(const ConsoleControl&) = delete;
+  static bool exists();
 
   /// Suppresses the messages about stopping, but not warnings.
   void setQuiet() { quiet_ = true; }

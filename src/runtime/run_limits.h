@@ -1,15 +1,20 @@
 // Ends a run that exceeds the user's limits for CPU time or wall-clock time.
 #pragma once
 
+#include <functional>
 #include <thread>
 
 namespace scx {
 
+inline constexpr char kRunTimeExceeded[] = "Run time has been exceeded.";
+inline constexpr char kCpuTimeExceeded[] = "CPU time has been exceeded.";
+
 /// While it exists, the process gets SIGPROF after `cpuTimeLimit` seconds of CPU time, and SIGALRM after
-/// `runTimeLimit` seconds, both again every 10 s. ConsoleControl handles them. Negative: no limit.
+/// `runTimeLimit` seconds, both again every 10 s. ConsoleControl handles them. Programs that embed the
+/// platform can do without one: then a thread calls `stop` instead, once. Negative: no limit.
 class RunLimits {
  public:
-  RunLimits(double cpuTimeLimit, double runTimeLimit);
+  RunLimits(double cpuTimeLimit, double runTimeLimit, std::function<void(const char* limit)> stop = {});
   ~RunLimits();
   RunLimits(const RunLimits&) = delete;
 
@@ -18,7 +23,7 @@ class RunLimits {
   void endRun();
 
  private:
-  std::jthread outputWatcher_;
+  std::jthread limitWatcher_, outputWatcher_;
 };
 
 }  // namespace scx

@@ -53,7 +53,7 @@ TEST_F(RunLimitsTest, CountCpuTimeAndNotIdleTime) {
   EXPECT_EQ(reason.get(), "CPU time has been exceeded.");
 }
 
-TEST(RunLimits, EndWithTheRun) {
+TEST_F(RunLimitsTest, EndWithTheRun) {
   { const RunLimits limits(1000, 1000); }
   for (const auto timer : {ITIMER_PROF, ITIMER_REAL}) {
     itimerval left;
@@ -62,7 +62,7 @@ TEST(RunLimits, EndWithTheRun) {
   }
 }
 
-TEST(RunLimits, KeepUnreadOutputFromBlockingTheEnd) {
+TEST_F(RunLimitsTest, KeepUnreadOutputFromBlockingTheEnd) {
   const kt::TestFolder folder;
   const std::string path = folder / "pipe";
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
@@ -72,6 +72,18 @@ TEST(RunLimits, KeepUnreadOutputFromBlockingTheEnd) {
   while (write(pipe.get(), "text", 4) > 0) {
   }
   EXPECT_EQ(errno, ENOSPC);
+}
+
+TEST(RunLimits, NeedNoConsole) {
+  for (const bool isForCpuTime : {true, false}) {
+    std::promise<std::string> exceeded;
+    const RunLimits limits(isForCpuTime ? 0.1 : 1000, isForCpuTime ? 1000 : 0.1,
+                           [&](const char* limit) { exceeded.set_value(limit); });
+    auto reason = exceeded.get_future();
+    while (reason.wait_for(0s) != std::future_status::ready) {
+    }
+    EXPECT_EQ(reason.get(), isForCpuTime ? "CPU time has been exceeded." : "Run time has been exceeded.");
+  }
 }
 
 }  // namespace

@@ -318,7 +318,10 @@ void SimulationEngine::startLimits() {
   endOfTime_->set(std::min(limit, lastTick) - scheduler().getCurrentTime());
   if (isSingleThreaded_) return;
   trace("initCpuTimeLimits()");
-  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit);
+  const auto stop = [this](const char* limit) {
+    kt::TaskQueue::instance().post([this, limit] { failAtLimit(limit); });
+  };
+  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, stop);
 }
 
 void SimulationEngine::startRun() {
