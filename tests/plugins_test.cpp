@@ -42,12 +42,13 @@ TEST(Plugins, CanSpeakSorel) {
   const std::vector<std::string> arguments{"--plugin",
                                            greeter,
                                            "--plugin",
-                                           "|times=2|x=" + greeter,
+                                           "|times=2||year=2027|x=" + greeter,
                                            "firmware/hello.elf",
                                            "-C",
                                            "sorel_greeter.greeting=Salve"};
   const auto good = run(arguments);
-  EXPECT_TRUE(has(good.output, "Salve from sorel_greeter\nHi from x\nHi from x\n")) << good.output;
+  EXPECT_TRUE(has(good.output, "Salve from sorel_greeter in 2000\nHi from x in 2027\nHi from x in 2027\n"))
+      << good.output;
   EXPECT_EQ(good.errors, "");
   const auto silent = run({"--plugin", "|times=0|" + greeter, "firmware/hello.elf"});
   EXPECT_EQ(silent.errors, "Warning: sorel_greeter.times: It will say nothing\n");
@@ -55,7 +56,7 @@ TEST(Plugins, CanSpeakSorel) {
     const auto wrong = run({"--plugin", "|times=" + times + "|" + greeter, "firmware/hello.elf"});
     EXPECT_TRUE(has(wrong.output, "'sorel_greeter.times': invalid parameter value: '" + times + "'"))
         << wrong.output;
-    EXPECT_TRUE(has(wrong.output, "Hi from sorel_greeter\n")) << wrong.output;
+    EXPECT_TRUE(has(wrong.output, "Hi from sorel_greeter in 2000\n")) << wrong.output;
   }
 }
 

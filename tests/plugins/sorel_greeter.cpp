@@ -25,6 +25,7 @@ struct Program {
 
 const std::vector<ResourceInfo> parameters{
     {.name = "greeting", .type = "string", .parameterInfo = ParameterInfo{.defaultString = "Hi"}},
+    {.name = "year", .bitWidth = 64, .parameterInfo = ParameterInfo{{2000}}},  // any year
     {.name = "times",
      .bitWidth = 8,
      .enums = {{uint64_t{3}, "thrice", ""}},
@@ -38,7 +39,8 @@ SorelValue instantiate(const ObjectReader& args) {
   const uint64_t times = context.get("times").toU64();
   if (times == 0) context.warning("warning_silent", "It will say nothing", "times");
   for (uint64_t i = 0; result.success && i < times; ++i)
-    std::cout << context.get("greeting").toString() << " from " << context.name() << std::endl;
+    std::cout << context.get("greeting").toString() << " from " << context.name() << " in "
+              << context.get("year").toU64() << std::endl;
   return result;
 }
 
