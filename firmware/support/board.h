@@ -70,7 +70,8 @@ static inline void uart_print(uint32_t uart, const char* text) {
 // 4 MiB of memory on the board. Put data for DMA controllers here: they can't reach the program's variables,
 // which are in the processor's own memory. Controllers 2 and 3 are never secure: they reach this memory at
 // 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
-// copied needs a fence.i before it runs.
+// copied needs a fence.i before it runs. No peripheral requests transfers: a channel that waits for requests
+// never starts.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
@@ -92,6 +93,12 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x400800c0 + 4 * (controller))
 #define DISPLAY_PERIPHERAL (1u << 1)  // behind controller 1, like the next
 #define UART_PERIPHERAL(n) (1u << (5 + (n)))
+// Behind the other controllers, from bit 0:
+//   -8   the screen, and GPIO controllers 0 to 3
+//   -7   DMA controllers 0 to 3
+//   -4   timers 0 to 2 of the system counter
+//   -3   the timer that counts at 32 kHz
+//    2   the panel's LEDs and switches; bit 2: the user LEDs, buttons and counters
 
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
