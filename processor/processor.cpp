@@ -186,7 +186,6 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
   state.field("firstInstruction", firstInstruction_, uint64_t{0});  // older checkpoints lack it
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);
-  state.field("waiting", waiting_);
   state.field("ended", programEnded_);
   state.field("commandLine", semihosting_.commandLine);
   if (state.isSaving()) return;

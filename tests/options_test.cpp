@@ -84,6 +84,13 @@ TEST_F(Options, ACheckpointWarnsOfDevicesThatItLacks) {
   }
 }
 
+TEST_F(Options, ARestoredProcessorWaitsIfTheBoardHoldsItNow) {
+  const char* held[] = {"-C", "zep_kalu2_board.kestr3_systemcontrol.cpu0wait=1"};
+  EXPECT_EQ(run({hello, "--save", folder.path, "--simlimit", "0.001", held[0], held[1]}).status, 0);
+  EXPECT_TRUE(has(run({"--restore", folder.path}), "Hello"));
+  EXPECT_FALSE(has(run({"--restore", folder.path, "--simlimit", "0.001", held[0], held[1]}), "Hello"));
+}
+
 TEST_F(Options, ABreakpointEndsARunWithoutADebugger) {
   for (const auto& [place, hits] :
        {std::pair{"0x10000000", true}, {"0:0x10000000", true}, {"1:0x10000000", false}}) {
