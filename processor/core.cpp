@@ -38,7 +38,7 @@ Core::Core(Surroundings& surroundings, uint8_t hotRuns)
 
 Core::~Core() = default;
 
-void Core::reset(uint32_t start) {
+void Core::reset(uint32_t start, bool byItself) {
   x.fill(0);
   pc = start;
   privileged_ = true;
@@ -53,6 +53,7 @@ void Core::reset(uint32_t start) {
   lastTrap_.pc = kNoAddress;
   leave_ = true;
   ++diversions_;
+  ownResets_ += byItself;
   chooseContext();
 }
 
@@ -222,13 +223,13 @@ void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> 
   leave_ = true;
 }
 
-void Core::checkWatchpoints(const Access& access) {
+void Core::checkWatchpoints(const Access& access, uint32_t next) {
   const bool write = access.kind == Access::Kind::Write;
   for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
     const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // without the rest of the register
-    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved});
+    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved, next});
   }
 }
 

@@ -89,7 +89,8 @@ class Core {
   ~Core();
   Core(const Core&) = delete;
 
-  void reset(uint32_t start);
+  /// `byItself` if an access of the core has led to this. Data breakpoints that it hits count all the same.
+  void reset(uint32_t start, bool byItself = false);
   /// For code that lets others run in the middle of an instruction. The returned function tells whether the
   /// core was diverted since: by a reset, another program, a restored one or a debugger's jump. If so, the
   /// instruction must have no effect.
@@ -203,6 +204,7 @@ class Core {
     uint32_t address;
     uint32_t size;
     uint32_t data;
+    uint32_t next = kNoAddress;  // the instruction after the access, if the access has reset the core
   };
   /// Instructions before which the core stops: one, or all that start in a range.
   struct Breakpoint {
@@ -296,7 +298,7 @@ class Core {
   void openPage(const Access& access);
   void closePages(uint32_t first, uint32_t last);
   void noteWrite(uint32_t address, uint32_t size);
-  void checkWatchpoints(const Access& access);
+  void checkWatchpoints(const Access& access, uint32_t next = kNoAddress);
   void addHit(const Hit& hit);
 
   // Decoded code.
@@ -349,7 +351,7 @@ class Core {
   bool lockedUp_ = false;
   bool hitBreakpoint_ = false;
 
-  uint32_t diversions_ = 0;
+  uint32_t diversions_ = 0, ownResets_ = 0;
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // where a run has stopped, and the next one has to continue

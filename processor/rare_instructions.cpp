@@ -27,7 +27,11 @@ bool Core::loadOrStore(const Op& op) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
   }
-  if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
+  const uint32_t next = op.pc + op.length, resets = ownResets_;
+  if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) {
+    if (ownResets_ != resets) checkWatchpoints(access, next);  // finds out who resets the board
+    return false;
+  }
   op.accessesDevice = !access.page;
   if (!write) x[op.rd] = extend(o, access.data);
   return true;

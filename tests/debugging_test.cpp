@@ -14,6 +14,7 @@
 #include "components/checkpoint.h"
 #include "components/core_control.h"
 #include "components/view/client.h"
+#include "debug/sorel/json_text.h"
 #include "debug/sorel/services/events.h"
 #include "debug/sorel/services/resources.h"
 #include "debug/sorel/simulation_access.h"
@@ -382,6 +383,31 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
                                 {{"type", "code"}, {"spaceId", 0}, {"address", loop}, {"dontStop", true}});
       client.call(processor, "breakpoint_delete", {{"bptId", breakpoint}});
     }
+  });
+}
+
+TEST_F(DebuggingTest, ReportsWhichInstructionResetsTheBoard) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = cpu->KUMOGetPC(), place = 0x30001000;
+    uint32_t code[] = {0x580217b7, 0x20000713, 0x10e7a423}, done = 0;  // writes 0x200 to 0x58021108
+    cpu->KUMOMemWrite({.location = {0, place}}, 3, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, place), "");
+
+    std::string hit;
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    const uint64_t processor = processorOf(client);
+    client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto& request) {
+      hit = printJson(request.template getArg<sorel::SorelValue>("fields").words(), sorel::JsonFormat::Log);
+    });
+    const auto event = client.call<sorel::EventSourceInfo>(processor, "event_getEventSource",
+                                                           {{"name", "SOREL_BREAKPOINT_HIT"}});
+    client.call(processor, "eventStream_create",
+                {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+    client.call(processor, "breakpoint_set",
+                {{"type", "data"}, {"spaceId", 0}, {"address", 0x58021108}, {"size", 4}, {"rwMode", "w"}});
+    EXPECT_NE(runToStop(), 0u);
+    EXPECT_EQ(cpu->KUMOGetPC(), start);
+    EXPECT_TRUE(hit.starts_with("{PC:805310476 /*0x3000100cu*/")) << hit;
   });
 }
 

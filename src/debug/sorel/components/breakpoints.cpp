@@ -78,6 +78,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
     const auto id = ids_.find(number);
     if (mode != KUMO_EXECMODE_Bpt || id == ids_.end()) return;
     Members access;
+    ProgramPlace place = placeOf(target_, scheduler_, spaces_);
     const BreakpointInfo* breakpoint = service_.find(id->second);
     if (core_ && breakpoint && breakpoint->type == "data") {
       const auto hit = core_->lastHit();
@@ -85,8 +86,9 @@ class TargetBreakpoints final : public KUMOCallbackObj {
                 {"ACCESS_SIZE", hit.size},
                 {"ACCESS_RW", hit.isWrite ? "w" : "r"},
                 {"ACCESS_DATA", Words{hit.data}}};
+      place.pc = hit.next.value_or(place.pc);
     }
-    service_.notifyBreakpointHit(id->second, placeOf(target_, scheduler_, spaces_), access);
+    service_.notifyBreakpointHit(id->second, place, access);
   }
 
  private:
