@@ -105,8 +105,8 @@ Stop Core::prepareNext() {
   if (codeIsStale_) forgetCode();
   if (!outdatedCode_.empty()) forgetOutdatedCode();
   if (lockedUp_) return Stop::Lockup;
-  if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (std::exchange(hitBreakpoint_, false)) return Stop::Breakpoint;
+  if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (asleep()) return Stop::Sleeping;
   sleeping_ = false;
   takeInterrupt();

@@ -302,6 +302,16 @@ TEST(Core, LeavesNoTraceOfAnInstructionDuringWhichItIsSentElsewhere) {
     }
 }
 
+TEST(Core, ReportsABreakpointAtAnAccessThatStopsIt) {
+  TestMachine machine;
+  const uint32_t code[] = {encode(kSw, 0, 6, 5), 0x0000006f};
+  machine.load(code);
+  machine.core.x[6] = TestMachine::kOutside;
+  machine.core.setBreakpoints({}, {{TestMachine::kOutside, TestMachine::kOutside, false, true}});
+  machine.meanwhile = [&] { machine.core.stop(); };
+  EXPECT_EQ(machine.run(), Stop::Breakpoint) << "if the board holds the core now, it won't run again";
+}
+
 TEST(Core, EndsARunDuringWhichItIsRestored) {
   TestMachine machine;
   machine.direct = false;
