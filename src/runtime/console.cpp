@@ -47,11 +47,11 @@ int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT || 
 bool isRepeated(int signal, const siginfo_t& info) {
   // A closed terminal or pipe causes signals again and again. They never count as a second request.
   if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
-  // A limit's signal only counts again if the same limit has made the first request.
+  // After an earlier request, a limit's first signal doesn't count: the run may be about to end. If it hasn't
+  // ended when the limit repeats its signal, it hangs.
   if (limitOf(signal)) {
-    static std::atomic<int> first;
-    if (requests == 0) first = signal;
-    return signal != first;
+    static std::atomic<bool> isReached[2];
+    return !isReached[signal == SIGALRM].exchange(true) && requests > 0;
   }
   // `timeout` sends its signal to the program, and then to the whole process group. It also passes on a
   // Ctrl-C that the program has already received from the terminal.

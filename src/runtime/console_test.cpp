@@ -60,18 +60,19 @@ TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
 // The simulation hangs, and never ends by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto hang = [](int signal) {
+  const auto hang = [](int signal, int times = 1) {
     dup2(STDERR_FILENO, STDOUT_FILENO);
     ConsoleControl console([](const char*) { return true; });
     std::printf("last words");
     std::raise(SIGINT);
-    std::raise(signal);
+    while (times-- > 0) std::raise(signal);
     for (;;) pause();
   };
   EXPECT_EXIT(
       hang(SIGINT), testing::ExitedWithCode(0),
       "last words\nStopping simulation...\n\n\nSimulation received Ctrl-C\nTerminating simulation...\n\n");
   EXPECT_EXIT(hang(SIGTERM), testing::ExitedWithCode(2), "Stopping simulation...\n\n\nTerminating");
+  EXPECT_EXIT(hang(SIGALRM, 2), testing::ExitedWithCode(1), "Stopping simulation...\n\n\nTerminating");
 }
 
 // While the platform is being built, the run can't react to a request.
