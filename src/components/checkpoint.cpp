@@ -1,9 +1,15 @@
 #include "components/checkpoint.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <array>
+#include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "foundations/temporary_folder.h"
 
@@ -104,6 +110,13 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
   check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
 }
 
+kt::FileDescriptor lockFolder(const std::string& folder, int operation) {
+  kt::FileDescriptor lock(open((std::filesystem::path(folder) / ".").c_str(), O_RDONLY | O_CLOEXEC));
+  for (int tries = 0; tries < 200 && flock(lock.get(), operation | LOCK_NB) && errno == EWOULDBLOCK; ++tries)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return lock;
+}
+
 std::string saveAllOrNothing(const std::string& root,
                              const std::function<std::string(const std::string& folder)>& save) {
   namespace fs = std::filesystem;
@@ -112,6 +125,7 @@ std::string saveAllOrNothing(const std::string& root,
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
+    const kt::FileDescriptor lock = lockFolder(place, LOCK_EX);
     fs::remove(last);  // so that nobody restores a mix of old and new files
     for (const fs::path& file : fs::directory_iterator(folder.path))
       if (file.filename() != last.filename()) fs::rename(file, place / file.filename());

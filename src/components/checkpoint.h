@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "foundations/file_descriptor.h"
 #include "foundations/json.h"
 #include "framework/interfaces.h"
 #include "trace/component_trace.h"
@@ -156,6 +157,11 @@ class Checkpoint final : public eslapi::KUInterface {
                                              "Report error messages from the checkpointing process",
                                              {{"message", "Message contents.", 1024}}};
 };
+
+/// While the result exists, no other simulation replaces the checkpoint in the folder; with LOCK_EX instead
+/// of LOCK_SH, none reads it either. Waits for the others for 1 s at most: a script may have locked the
+/// folder for this very run.
+kt::FileDescriptor lockFolder(const std::string& folder, int operation);
 
 /// Lets `save` write into a new folder next to `root`, the file without which nothing can be restored.
 /// Without errors, these files then replace older ones; with errors, nothing changes. Returns what went

@@ -1,8 +1,11 @@
 #include "components/checkpoint.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
+#include <chrono>
 #include <fstream>
+#include <future>
 
 #include "foundations/test_folder.h"
 
@@ -82,6 +85,19 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string() + "/missing", "x"}), "");
   fs::create_symlink("/dev/full", folder / "full-root");
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string(), "full"}), "");
+}
+
+/// Without the lock, a board that restores a checkpoint while it is being replaced gets parts of both.
+TEST_F(Checkpoints, AreReplacedWhenNobodyReadsThem) {
+  kt::FileDescriptor reader = lockFolder(folder.path, LOCK_SH);
+  auto saved = std::async(std::launch::async, [&] {
+    return saveAllOrNothing(files.path("root"), [&](auto& place) {
+      return Beeper().checkpoint.save({place, "board.beeper"});
+    });
+  });
+  EXPECT_EQ(saved.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  reader.reset();
+  EXPECT_EQ(saved.get(), "");
 }
 
 TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
