@@ -94,6 +94,14 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   EXPECT_EQ(fetches, (std::vector<std::pair<uint32_t, int>>{{0, 0}, {60, 0}, {64, 4}}));
   // The first access isn't reported: it only shows that there is memory.
   EXPECT_EQ(accesses, (std::vector<uint32_t>{TestMachine::kOutside + 4, TestMachine::kOutside + 4}));
+
+  // The core knows its own memory, also while somebody watches it.
+  accesses.clear();
+  machine.core.reset(60);
+  machine.core.x[6] = 0x30000000;
+  machine.core.setBreakpoints({72}, {{0x30000000, 0x30000000, true, false}});
+  ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
+  EXPECT_EQ(accesses, std::vector<uint32_t>(3, 0x30000004));
 }
 
 TEST(Core, NoticesWhatAPluginChangesDuringAFetch) {
