@@ -68,10 +68,12 @@ InstructionCache::~InstructionCache() {
 
 /// Reports the fetch before this one, because plug-ins also want to know what comes next.
 void InstructionCache::fetched(const Core::Fetch& fetch) {
-  const bool jumped = fetch.lengthBefore == 0 && fetch.address != last_.address + last_.length;
-  if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
   const uint64_t instructions = refined_.core.instructions();
   const uint64_t ran = instructions - std::exchange(instructions_, instructions);
+  // A loop can lead back to the instruction after the last fetch.
+  const bool follows = fetch.address == last_.address + last_.length && ran == 1;
+  const bool jumped = fetch.lengthBefore == 0 && !follows;
+  if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
   constexpr uint64_t mostInLine = CacheTags::kLineSize / 2;  // a larger count comes from a checkpoint
   if (last_.length)
     handler_->instructionFetch(last_.address, codeOf(last_), fetch.address, codeOf(fetch), jumped, false,
