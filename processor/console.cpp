@@ -57,6 +57,7 @@ bool Console::tellDebuggers(std::string_view text) {
 
 std::optional<size_t> Console::read(std::span<char> buffer, const std::function<bool()>& isObsolete) {
   flush();
+  if (buffer.empty()) return 0;  // a client would give all its input
   bool hadProvider = true;
   const kt::TaskQueue::AnswerWait wait([&] { return isObsolete() || (!hadProvider && hasProvider()); });
   const auto count = askProviders(buffer);

@@ -4,6 +4,7 @@
 
 int main(void) {
   printf("> ");
-  for (int character; (character = getchar()) != EOF;) putchar(character);
+  // A read of no characters must leave the rest of the input alone.
+  for (int character; (character = getchar()) != EOF; read(STDIN_FILENO, NULL, 0)) putchar(character);
   return write(STDOUT_FILENO, "a\0b", 3) == 3 ? 0 : 1;
 }

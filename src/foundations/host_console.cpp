@@ -49,7 +49,6 @@ void writeToHostConsole(std::string_view bytes) {
 }
 
 std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
-  if (buffer.empty()) return 0;
   if (!hasInput()) waitForInput();
   while (TaskQueue::instance().isAnswerWanted() && hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
