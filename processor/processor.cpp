@@ -183,6 +183,7 @@ void Processor::serialize(cp::SerializationInterface& state, const cp::Files& fi
     if (end.instruction != kNever) end.instruction += core.instructions() - instructions;
   }
   flushAt_ += core.cycles() - cycles;
+  semihosting_.serialize(state);
   state.field("firstInstruction", firstInstruction_, uint64_t{0});  // older checkpoints lack it
   state.field("inPowerReset", inPowerReset_);
   state.field("inSystemReset", inSystemReset_);

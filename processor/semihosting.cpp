@@ -40,6 +40,7 @@ constexpr uint32_t kFirstWritingMode = 2;  // of open(); lower modes only read
 constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = "SHFB\x03";
 
 constexpr uint32_t kFailed = ~0u;
+constexpr uint32_t kLost = ~0u;  // in place of a host's number
 constexpr uint32_t kApplicationExit = 0x20026;
 constexpr uint32_t kLongestText = 1 << 20;
 constexpr uint32_t kTicksInASecond = 1'000'000;  // as clock() of the C library expects
@@ -130,6 +131,14 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
   }
 }
 
+/// In a new run, nobody has the files that the program had open. Their handles stay taken, so that it doesn't
+/// read from others by mistake.
+void Semihosting::serialize(cp::SerializationInterface& state) {
+  auto count = static_cast<uint32_t>(files_.size());
+  state.field("files", count, 0u);  // older checkpoints lack it
+  if (count > files_.size()) files_.resize(count, kLost);
+}
+
 uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
   if (name == ":tt") return mode < 4 ? InputHandle : mode < 8 ? OutputHandle : ErrorHandle;
   if (name == kFeaturesName) {
@@ -148,7 +157,7 @@ uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
 std::optional<uint32_t>* Semihosting::findFile(uint32_t handle) {
   if (handle < FirstFile || handle - FirstFile >= files_.size()) return nullptr;
   auto& file = files_[handle - FirstFile];
-  return file ? &file : nullptr;
+  return file && file != kLost ? &file : nullptr;
 }
 
 uint32_t Semihosting::close(uint32_t handle) {

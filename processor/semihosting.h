@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "components/checkpoint.h"
 #include "core.h"
 
 namespace pexim {
@@ -39,6 +40,8 @@ class Semihosting {
 
   /// Serves the call with its number in a0 and its parameter in a1, like Surroundings::semihostingCall().
   std::optional<uint32_t> call();
+
+  void serialize(cp::SerializationInterface& state);
 
   std::string commandLine;
   uint64_t clockFrequency = 25'000'000;
