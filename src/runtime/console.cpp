@@ -28,7 +28,7 @@ constexpr char kEnd = 0;  // not a signal: ends the watching thread
 // A signal handler may do very little. This one sends the signal through a pipe to the watching thread.
 int eventPipe[2] = {-1, -1};  // closed after the run
 std::atomic<int> requests;
-std::atomic<bool> isEndedByUser;  // the run; false if a limit has ended it
+std::atomic<bool> isEndedByUser;  // the run; false if only a limit has ended it
 
 /// Whether the program that reads the output has gone, as `head` does when it has enough.
 bool isOutputClosed() {
@@ -60,11 +60,14 @@ bool isRepeated(int signal, const siginfo_t& info) {
   const auto now = Clock::now();
   if (info.si_code != SI_USER) {  // it wasn't sent by a process
     latest = now;
-    return false;
+  } else {
+    auto earlier = latest.load();
+    // Two signals can arrive on different threads at the same time.
+    if (now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now))
+      return true;
   }
-  auto earlier = latest.load();
-  // Two signals can arrive on different threads at the same time.
-  return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
+  // If a limit has ended the run, the user's first request must not keep it from saving its results.
+  return !isEndedByUser.exchange(true) && requests > 0;
 }
 
 void takeSignal(int signal, siginfo_t* info, void*) {
@@ -118,6 +121,7 @@ char receiveSignal() {
 ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
   requests = 0;
+  isEndedByUser = false;
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
@@ -160,7 +164,6 @@ void ConsoleControl::watch() {
   const auto outputWatcher =
       kt::startOptionalThread([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
   if (!limit) {
-    isEndedByUser = true;
     exitCode_ = exitCodeOf(signal);
     say("\nStopping simulation...\n\n");
   }

@@ -57,6 +57,14 @@ TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
 
+/// A second request would end this process, and lose what the run still had to write.
+TEST(ConsoleControl, CountsTheUsersFirstRequestAsTheFirstEvenAfterALimit) {
+  ConsoleControl console([](const char*) { return true; });
+  console.setQuiet();
+  std::raise(SIGALRM);
+  std::raise(SIGTERM);
+}
+
 // The simulation hangs, and never ends by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
