@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "components/component_type.h"
+#include "foundations/numbers.h"
 
 namespace kt {
 
@@ -18,13 +19,17 @@ class PathPattern {
     if (inside == path.npos) return;
     const size_t open = path.find_last_of("[{", inside), close = path.find_first_of("]}", inside);
     if (open == path.npos || close == path.npos) return;
+    if (inside == dots) {
+      const auto first = parseNumber(path.substr(open + 1, dots - open - 1));
+      const auto last = parseNumber(path.substr(dots + 2, close - dots - 2));
+      if (!first || !last || *last < *first) return;  // no port has this name, so an error will show it
+      first_ = static_cast<uint32_t>(*first);
+      last_ = static_cast<uint32_t>(*last);
+    }
     isArray_ = true;
     const bool bracketed = path[open] == '[';
     before_ = path.substr(0, open + bracketed);
     after_ = path.substr(close + !bracketed);
-    if (inside != dots) return;
-    first_ = std::stoul(std::string(path.substr(open + 1)));
-    last_ = std::stoul(std::string(path.substr(dots + 2)));
   }
   bool isArray() const { return isArray_; }
   uint32_t index(uint32_t step) const { return first_ + step; }
