@@ -230,6 +230,7 @@ TEST(ComponentType, FaultsInATableNameTheirRow) {
       {wire({"irq[0]", "first.inptu[0]"}), "board: there is no port \"first.inptu[0]\" to connect to"},
       {wire({"irq[0..4]", "first.input[*]"}), "board: there is no port \"irq[3]\" to connect from"},
       {wire({"irq[2..0]", "first.input[*]"}), "board: there is no port \"irq[2..0]\" to connect from"},
+      {wire({"clock", "clock"}), "board: the port \"board.clock\" is connected to itself"},
       {wire({"first.output", &Gate::doubled}),
        "board: no single behaviour of the port \"board.first.output\" fits"},
       {wire({"first.output", "clock"}),

@@ -76,6 +76,8 @@ Target resolve(WroughtComponent& component, const WireEnd& end, std::string_view
 }  // namespace
 
 void connect(WroughtComponent& component, Port& source, Port& target) {
+  if (&source == &target)
+    fail(component, "the port \"" + source.getHierarchicalName() + "\" is connected to itself");
   for (const ConnectorBase* behaviour : source.behaviours()) {
     if (!target.findBehaviour(behaviour->getName())) continue;
     source.connectTo(target);
