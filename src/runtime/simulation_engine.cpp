@@ -371,22 +371,25 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // before other plug-ins, which it uses as targets
-  // With SystemC's default actions, errors throw after they have been shown. The run must still end properly.
-  const auto save = [](const auto& write) {
+  // Whatever fails, the run must end properly. SystemC has already shown the errors that it throws.
+  std::exception_ptr failure;
+  const auto attempt = [&](const auto& step) {
     try {
-      write();
+      step();
     } catch (const sc_core::sc_report&) {
+    } catch (...) {
+      failure = std::current_exception();
     }
   };
   if (hasStarted_) {  // otherwise, there is nothing to save
-    save([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
+    attempt([&] { writeMemoryDumps(targets_, settings.memoryDumps); });
     if (const std::string& directory = settings.saveDirectory; !directory.empty())
-      save([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
+      attempt([&] { saveCheckpoint(targets_, *checkpoint_, directory); });
   }
-  if (platform_) platform_->disconnect();
+  if (platform_) attempt([&] { platform_->disconnect(); });
   announce(SimulationPhase::TerminateEnter);
   announce(SimulationPhase::Terminate);
-  if (platform_) platform_->terminate();
+  if (platform_) attempt([&] { platform_->terminate(); });
   sorel_->withdrawComponents();
   announce(SimulationPhase::TerminateLeave);
   trace("releasePlugins()");
@@ -396,6 +399,7 @@ void SimulationEngine::end() {
   trace("printStatistics(): m_statEnabled=%s", boolText(settings.statistics));
   std::cout << summary << std::flush;
   kt::SingletonRegistry::dropHold(&interfaces_);
+  if (failure) std::rethrow_exception(failure);
 }
 
 void SimulationEngine::requestShutdown() {

@@ -36,7 +36,10 @@ struct Core final : kt::WroughtComponent, eslapi::KUMO {
     if (speed == 99) exitCode.fire(3, "semihosting", "done");
   }
   void onInterrupt() override { story += getName() + ".interrupt "; }
-  void onTerminate() override { story += getName() + ".terminate "; }
+  void onTerminate() override {
+    story += getName() + ".terminate ";
+    if (speed == 97) throw std::runtime_error("too slow");
+  }
 
   eslapi::KUInterface* ObtainInterface(const char* name, uint32_t minRevision,
                                        uint32_t* actualRevision) override {
@@ -153,6 +156,14 @@ TEST_F(Engine, EndsProperlyAlthoughAnErrorIsThrown) {
   EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
   EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint is still saved";
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
+}
+
+TEST_F(Engine, EndsProperlyAlthoughAComponentFailsToEnd) {
+  EXPECT_TRUE(engine().setParameter("cpu1.speed", "97"));
+  engine().settings.statistics = true;
+  testing::internal::CaptureStdout();
+  EXPECT_ANY_THROW(runFor(10));
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("Simulated time"), std::string::npos);
 }
 
 TEST_F(Engine, RestoresTheSchedulersSettingsUnlessTheUserHasSetThem) {
