@@ -96,9 +96,9 @@ inline RegisterAccess constant(uint64_t value) {
   return access;
 }
 
-/// Optional details of a row, given by name: `{.bits = 64, .atReset = 1}`.
+/// Optional details of a row, given by name: `{.bits = 8, .atReset = 1}`.
 struct RegisterDetails {
-  uint32_t bits = 32;
+  uint32_t bits = 32;                // programs reach only the lowest 32: for more, add a second row
   uint64_t writable = ~uint64_t{0};  // a variable keeps its other bits, a function gets them as 0
   std::optional<uint64_t> atReset = {};
   bool debuggersMayWrite = true;
