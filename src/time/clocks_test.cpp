@@ -265,6 +265,14 @@ TEST(SchedulerThread, RunsTheWorkOfEachThreadInSimulatedTime) {
   owner.control.setupThread(7, &shortly, &small);
   simulation.scheduler.advance(second);
   EXPECT_EQ(told, (std::vector<std::string>{"0 at 0", "7 at 5", "7 at 10"}));
+
+  auto& clock = static_cast<ClockDivider&>(*owner.findChild("clock"));
+  clock.setRate(0, 1);
+  owner.control.setupThread(8, &shortly, nullptr);
+  simulation.scheduler.advance(second);
+  clock.setRate(1000, 1);
+  simulation.scheduler.advance(second);
+  EXPECT_EQ(told.back(), "8 at 2005") << "it has waited for the clock";
 }
 
 TEST_F(Clocks, ATimerSurvivesACheckpoint) {

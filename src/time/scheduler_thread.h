@@ -14,7 +14,7 @@ struct SchedulerThreadParameters {
 };
 
 struct SchedulerThreadControl : Port {
-  /// For these threads: waits for this many ticks of the clock.
+  /// For these threads: waits for this many ticks of the clock, and first for the clock if it stands still.
   SlaveConnector<void(uint64_t ticks)> waitTicks{this, "waitTicks"};
   /// Starts another thread, which calls `threadProc(id, data)`. Without parameters, its stack has 2 MiB.
   SlaveConnector<void(uint32_t id, void* data, const SchedulerThreadParameters* parameters)> setupThread{
@@ -24,7 +24,7 @@ struct SchedulerThreadControl : Port {
 };
 
 /// `init` starts the first thread, with the id 0 and no data.
-class SchedulerThread final : public ComponentWithSchedulerAccess {
+class SchedulerThread final : public ComponentWithSchedulerAccess, private v1_scheduler::FrequencyObserver {
  public:
   static const ComponentType& type();
   explicit SchedulerThread(const Creation& creation);
@@ -35,13 +35,19 @@ class SchedulerThread final : public ComponentWithSchedulerAccess {
 
   void onInit() override { setupThread(0, nullptr, nullptr); }
   void onTerminate() override { forgetFinished(); }
+  void follow(v1_scheduler::FrequencySource* clock);
+  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { clockChanged_->notify(); }
+  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override { clock_ = nullptr; }
   void waitTicks(uint64_t ticks);
   void setupThread(uint32_t id, void* data, const SchedulerThreadParameters* parameters);
   void forgetFinished();
 
   ClockSignal clk_in;
   SchedulerThreadControl control;
+  v1_scheduler::FrequencySource* clock_ = nullptr;
+  const std::unique_ptr<v1_scheduler::ThreadSignal> clockChanged_;
   std::vector<std::unique_ptr<Thread>> threads_;
+  bool hasWarned_ = false;
 };
 
 }  // namespace kt
