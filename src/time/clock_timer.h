@@ -41,7 +41,8 @@ class CycleTimer final : private v1_scheduler::FrequencyObserver {
   std::unique_ptr<v1_scheduler::Timer> timer_;
 };
 
-/// The component, whose ports take 32-bit or 64-bit counts.
+/// The component, whose ports take 32-bit or 64-bit counts. Owners that access a bus when it calls them back
+/// need a ClockTimerThread: here, they can't wait, so the access fails if a memory's gate is shut.
 template <class Count>
 class BasicClockTimer final : public ComponentWithSchedulerAccess {
  public:
