@@ -212,14 +212,20 @@ TEST_F(BusTest, ServesBurstsAndWideAccessesToADevice) {
   EXPECT_FALSE(bus->readBurst(~uint64_t{0} - 7, words, 2, 4));
 }
 
-TEST(RegisterBank, RefusesTwoRegistersAtOneOffset) {
-  kt::ComponentType type = test::TestDevice::type();
-  type.unlistedRegisters = {{0xFE0, "REVISION", kt::constant(1)}};
-  try {
-    type.instantiate("device");
-    ADD_FAILURE();
-  } catch (const std::runtime_error& error) {
-    EXPECT_STREQ(error.what(), "device: the registers \"ID\" and \"REVISION\" are both at 0xfe0");
+TEST(RegisterBank, RefusesRegistersAtWrongOffsets) {
+  const std::pair<uint32_t, const char*> cases[] = {
+      {0xFE0, "device: the registers \"ID\" and \"REVISION\" are both at 0xfe0"},
+      {0x50114000,
+       "device: the register \"REVISION\" is at 0x50114000, but its offset must count from the device's start"}};
+  for (const auto& [offset, message] : cases) {
+    kt::ComponentType type = test::TestDevice::type();
+    type.unlistedRegisters = {{offset, "REVISION", kt::constant(1)}};
+    try {
+      type.instantiate("device");
+      ADD_FAILURE();
+    } catch (const std::runtime_error& error) {
+      EXPECT_STREQ(error.what(), message);
+    }
   }
 }
 

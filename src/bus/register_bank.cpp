@@ -51,6 +51,11 @@ void RegisterBank::addRegisters(const kt::ComponentType& type, Range offsets) {
   uint16_t index = 0;
   for (const kt::Register* row : rows) {
     const uint64_t address = row->offset - offsets.first;
+    if (address >> 24) {  // the table would take up gigabytes
+      throw std::runtime_error(kt::formatText(
+          "%s: the register \"%s\" is at 0x%x, but its offset must count from the device's start",
+          device_.getHierarchicalName().c_str(), row->name.c_str(), row->offset));
+    }
     indices_.resize(address >> slotBits_);  // the previous register ends here, if not earlier
     indices_.resize((address / 4 + 1) << (2 - slotBits_), ++index);
   }
