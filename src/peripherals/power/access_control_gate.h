@@ -1,5 +1,8 @@
 // Lets accesses pass while their master and the power domain behind the gate are on. Otherwise, refuses them
 // and requests power.
+//
+// For the board's power units, "on" has another value than the gate expects. To put a device behind one of
+// them, connect the unit's "powerdown" to "ext_gate", and list the gate before the unit.
 #pragma once
 
 #include "bus/interconnect/gate.h"
