@@ -143,6 +143,13 @@ size_t SocketConnection::trySend(std::string_view bytes) {
   return descriptor() < 0 ? 0 : write(bytes);
 }
 
+unsigned SocketConnection::packetsOnTheWay() const {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
+  return info.tcpi_unacked;
+}
+
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
 /// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {

@@ -19,6 +19,9 @@ constexpr size_t kOutputReserve = size_t{1} << 20;  // for new bytes until the l
 // something.
 constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop no more often than this
+// While a client reads nothing, the host only sends some ten packets in 40 ms. The last two are for
+// flushOutput().
+constexpr unsigned kMostPackets = 8;
 
 }  // namespace
 
@@ -193,10 +196,12 @@ void SocketIO::sendOutput() {
   if (client_ && !isNegotiating()) {
     if (reader_ == Reader::Silent && client_->trySend(transmitted_.peek().substr(0, 1)) > 0)
       awaitReader(Reader::Asked);
-    while (reader_ == Reader::Here && !transmitted_.isEmpty()) {
-      const std::string_view bytes = transmitted_.peek();
+    // Without what the target prints meanwhile, which would become packets of one byte each.
+    for (size_t left = transmitted_.used(); reader_ == Reader::Here && left > 0;) {
+      const std::string_view bytes = transmitted_.peek().substr(0, left);
       const size_t sent = client_->trySend(bytes);
       transmitted_.skip(sent);
+      left -= sent;
       if (sent < bytes.size()) break;
     }
   }
@@ -207,8 +212,9 @@ void SocketIO::sendOutput() {
 }
 
 void SocketIO::pump() {
-  sendOutput();
-  if (transmitted_.written() == pumped_) {
+  const bool waits = client_ && client_->packetsOnTheWay() >= kMostPackets && transmitted_.used() < limit();
+  if (!waits) sendOutput();
+  if (!waits && transmitted_.written() == pumped_) {
     pumping_ = false;  // from now on, transmit() wakes the loop, unless it has just missed this
     if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
   }

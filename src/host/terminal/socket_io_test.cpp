@@ -118,6 +118,20 @@ TEST(SocketIO, ReceivesInputOfANewClientBeforeTheSimulationContinues) {
   EXPECT_EQ(received.size(), pasted.size());
 }
 
+TEST(SocketIO, AfterAStopEverythingIsAtAClientThatHasReadNothingYet) {
+  SocketIO line(raw);
+  SocketTestClient client(line.getPort());
+  waitForClient(line);
+  client.send("a question, after which the host confirms packets late");
+  for (int i = 0; i < 100; ++i) {
+    transmit(line, "..........");
+    std::this_thread::sleep_for(500us);
+  }
+  line.flushOutput();
+  char output[2000];
+  EXPECT_EQ(recv(client.descriptor(), output, sizeof output, MSG_DONTWAIT), 1000);
+}
+
 TEST(SocketIO, SendsTheRestToClientsThatConnectJustBeforeTheEnd) {
   for (int i = 0; i < 20; ++i) {
     std::optional<SocketIO> line(raw);
