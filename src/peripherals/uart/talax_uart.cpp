@@ -270,7 +270,9 @@ std::FILE* TALAX_UART::openOutput() {
   }
   if (file < 0) return nullptr;
   fcntl(file, F_SETFL, O_APPEND);  // it may block from now on
-  return fdopen(file, "wb");
+  std::FILE* const stream = fdopen(file, "wb");
+  if (stream) std::setvbuf(stream, nullptr, _IOLBF, BUFSIZ);  // ports that share it take turns line by line
+  return stream;
 }
 
 void TALAX_UART::closeFiles() {

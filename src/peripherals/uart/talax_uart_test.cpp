@@ -221,6 +221,11 @@ TEST(TALAX_UART, PortsCanShareAnOutputFile) {
     uart->write(Control, 0);
   }
   EXPECT_EQ(kt::contentsOf(out), "ababab");
+  for (UartBench* uart : {&first, &second}) uart->write(Control, 1);
+  first.print("1\n3");
+  second.print("2\n");
+  first.print("\n");
+  EXPECT_EQ(kt::contentsOf(out), "ababab1\n2\n3\n") << "lines stay whole and in order";
 }
 
 TEST(TALAX_UART, CanPrintToTheSimulatorsOwnOutput) {
