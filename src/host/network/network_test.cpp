@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <linux/if_tun.h>
 #include <linux/rtnetlink.h>
+#include <linux/sockios.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
 #include <sched.h>
@@ -631,6 +632,16 @@ TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   ASSERT_TRUE(connection.receive());
   connection.send(Segment::ACK | Segment::PSH, "welcome");
   EXPECT_EQ(client.receive(7), "welcome");
+  for (int i = 0; i < 2; ++i) {
+    client.send("?");
+    while (connection.received != "?") ASSERT_TRUE(connection.receive());
+    int unconfirmed = -1;
+    EXPECT_EQ(ioctl(client.descriptor(), SIOCOUTQ, &unconfirmed), 0);
+    EXPECT_EQ(unconfirmed, 0) << "the client's host would hold back another piece";
+    connection.received.clear();
+    connection.send(Segment::ACK | Segment::PSH, "!");
+    EXPECT_EQ(client.receive(1), "!");
+  }
   connection.urgent = 2;
   connection.send(Segment::ACK | Segment::PSH | Segment::URG, "a!b");
   EXPECT_EQ(client.receive(1), "a");
