@@ -448,6 +448,10 @@ TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
     ASSERT_EQ(memory(0x0200bff8), 25'000u) << "the turn must replace the step";
     device.receive(std::string_view("Hello from the board. Whatever you type comes back.\r\n").size());
     for (char said = 'a'; said <= 'z'; ++said) {
+      if (said == 'z') {  // after a second of silence
+        client.call(processorOf(client), "step_setup", {{"steps", 25'000'000}, {"unit", "cycle"}});
+        runToStop();
+      }
       for (int piece = 0; piece < 3; ++piece) device.send({&said, 1});
       letAMillisecondPass(client);
       char heard[4] = "";

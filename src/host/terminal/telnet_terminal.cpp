@@ -37,9 +37,9 @@ void TelnetTerminal::onBuilt() {
   if (start_telnet) socket_->enableFlowControl();  // the target must wait for the terminal program
 
   // Transfers input before each run, and output after each stop. A client that also steps the simulation then
-  // finds each byte in the same step every time. Bindings with a call's id come first, so the client is only
-  // told about the stop after the transfer.
-  execution_.callbackModeChangeRun.addBinding([this] { socket_->fetchInput(); });
+  // finds each byte in the same step every time. Bindings with a call's id come first, so the serial port
+  // finds the input, and the client is only told about the stop after the transfer.
+  execution_.callbackModeChangeRun.addCallIdBinding([this](const kt::CallId&) { socket_->fetchInput(); });
   execution_.callbackModeChangeStop.addCallIdBinding([this](const kt::CallId&) { socket_->flushOutput(); });
   if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
     execution_.connectTo(engine->findPort("kumoExec"));

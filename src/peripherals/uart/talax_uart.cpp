@@ -80,6 +80,9 @@ void TALAX_UART::onBuilt() {
   control().idle.addBinding([this] {
     if (outFile_) std::fflush(outFile_.get());
   });
+  execution_.callbackModeChangeRun.addBinding([this] { checkEarly(); });
+  if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
+    execution_.connectTo(engine->findPort("kumoExec"));
 }
 
 void TALAX_UART::onReset(int) {
@@ -195,17 +198,26 @@ void TALAX_UART::endSilence() {
   if (charactersPerCheck() > 1 && timer.isSet()) startTimer();
 }
 
+/// At the start of a run: a client that takes turns with the target expects its input to arrive in this turn,
+/// even after a long silence.
+void TALAX_UART::checkEarly() {
+  if (charactersPerCheck() == 1 || !timer.isSet() || !canReceive()) return;
+  receive();
+  if (silence_ == 0) timer.set(kTicksPerCharacter);
+}
+
 uint32_t TALAX_UART::characterTime() {
   silence_ += charactersPerCheck();
   if (silence_ == kFlushDelay && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
-  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
+  if (canReceive()) receive();
   return charactersPerCheck() * kTicksPerCharacter;
 }
 
-bool TALAX_UART::holdsInputBack() const {
+bool TALAX_UART::canReceive() const {
   // Input waits on the host and isn't lost, unless software wants to know about overruns of a live line.
-  return receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
+  const bool waits = receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
+  return (control_ & kReceiveEnable) && !receiveOverrun_ && !waits;
 }
 
 void TALAX_UART::transmit() {
