@@ -121,7 +121,8 @@ void Core::runUntil(uint64_t cycle) {
 
 void Core::jump(uint32_t address) {
   address &= ~1u;
-  if (address != pc) ++diversions_;  // debuggers also write back what they have read
+  if (address != pc) ++diversions_;                          // debuggers also write back what they have read
+  if (passBreakpointAt_ == pc) passBreakpointAt_ = address;  // a stopped program goes on from there, too
   pc = address;
   sleeping_ = false;
 }
@@ -208,8 +209,14 @@ bool Core::hasBreakpoint(uint32_t address) const {
 bool Core::stopAtBreakpoint(const Op&) {
   addHit({Hit::Kind::Code, pc, 0, 0});
   passBreakpointAt_ = pc;
+  isNewStop_ = true;
   ++remaining_;  // no instruction ran
   return false;
+}
+
+bool Core::passBreakpoint() {
+  const bool hasMoved = std::exchange(passBreakpointAt_, pc) != pc;
+  return std::exchange(isNewStop_, false) || hasMoved;
 }
 
 void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data) {

@@ -217,10 +217,9 @@ class Core {
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
   /// The reasons for the last Stop::Breakpoint. An atomic instruction reads and writes, so it can hit twice.
   const std::vector<Hit>& hits() const { return hits_; }
-  /// Whether the next instruction has a breakpoint that hasn't been hit yet.
-  bool meetsBreakpoint() const { return pc != passBreakpointAt_ && hasBreakpoint(pc); }
-  /// Makes the next run() ignore a breakpoint at its first instruction.
-  void passBreakpoint() { passBreakpointAt_ = pc; }
+  /// Makes the next run() ignore a breakpoint at its first instruction. Returns whether the program has come
+  /// here since the last call.
+  bool passBreakpoint();
 
   struct Trap {
     uint32_t cause, pc, value;
@@ -355,6 +354,7 @@ class Core {
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // where a run has stopped, and the next one has to continue
+  bool isNewStop_ = false;                  // passBreakpoint() hasn't been called there yet
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 

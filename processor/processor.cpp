@@ -350,10 +350,7 @@ void Processor::runQuantum() {
   for (const kt::CoreRegisterAccess& access : registers)
     if (registerObserver) registerObserver(access);
   if (stop == Stop::Breakpoint && !isDiverted())  // one from before a reset mustn't stop the next run
-    for (const Core::Hit& hit : core.hits())
-      // If somebody has stopped the simulation in the meantime and set new steps, they have seen the program
-      // there.
-      if (hit.kind != Core::Hit::Kind::Code || nextStepEnd() == end) view().reportHit(lastHit_ = hit);
+    for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
   endSteps();
 }

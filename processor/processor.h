@@ -44,10 +44,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   /// Use this to look at the core or to change it from outside. It brings a sleeping core up to the present
   /// time, and lets it check afterwards whether it still has to sleep.
   Core& upToDateCore();
-  /// True once an instruction has run since the last reset or the start of the last program.
-  bool hasRun() const { return core.instructions() != firstInstruction_; }
-  /// Whether the program goes on as soon as time does.
-  bool continuesAtOnce() const { return hasRun() && canRun(); }
+  /// Whether the program has begun, and goes on with its next instruction as soon as time does.
+  bool isUnderWay() const { return core.instructions() != firstInstruction_ && !isExecuting_ && canRun(); }
 
   /// The counts at which the simulation stops. Scripts and debuggers step independently of each other.
   struct StepEnd {

@@ -263,22 +263,16 @@ void ProcessorView::onBreakpointsChanged() {
   processor_.core.setBreakpoints(std::move(code), std::move(data));
 }
 
-/// A run that continues at a breakpoint doesn't stop there again, unless the program hasn't run at all or
-/// sleeps before it. When the simulation stops, a debugger's step is over, even if it hasn't reached its end.
+/// Breakpoints are hit wherever the program stops, whatever has stopped it, since somebody may wait for them.
+/// The next run passes them. A program that sleeps or hasn't begun isn't there yet.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
-  Core& core = processor_.core;
-  const bool continues = processor_.continuesAtOnce();
-  if (mode == KUMO_EXECMODE_Run && continues) core.passBreakpoint();
   if (mode != KUMO_EXECMODE_Stop) return;
-  processor_.setStepEnd(Processor::Debugger, {});
-  if (!continues || !processor_.isAtRest()) return;
-  // Somebody else may wait for the program at the very place where a step has ended.
-  const bool isNew = core.meetsBreakpoint();
-  core.passBreakpoint();
-  if (isNew) reportHit({Core::Hit::Kind::Code, core.pc, 0, 0});
+  processor_.setStepEnd(Processor::Debugger, {});  // a step is over, even if it hasn't reached its end
+  if (processor_.isUnderWay()) reportHit({Core::Hit::Kind::Code, processor_.core.pc, 0, 0});
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {
+  if (hit.kind == Core::Hit::Kind::Code && !processor_.core.passBreakpoint()) return;  // already reported
   const uint64_t lastHit = hit.address + std::max(hit.size, 1u) - 1;
   const auto isHit = [&](const KUMOBptDescription_t& breakpoint) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;

@@ -19,6 +19,7 @@ void SavedState::serialize(Core& core, cp::SerializationInterface& state, const 
       throw cp::Error("The checkpoint has a different number of registers");
     std::ranges::copy(registers, core.x.begin());
     state.field("pc", core.pc);
+    state.field("passBreakpointAt", core.passBreakpointAt_, Core::kNoAddress);
     state.field("privileged", core.privileged_);
     for (const ControlRegister& row : ControlRegister::all())
       if (row.value) state.field(row.name, core.*row.value, 0u);  // older checkpoints may lack some

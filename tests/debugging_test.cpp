@@ -248,13 +248,25 @@ TEST_F(DebuggingTest, ReportsBreakpointsWhereTheProgramWasStoppedForAnotherReaso
     EXPECT_EQ(debugger.waitForStop(), steppedOn);
 
     const uint32_t afterSleep = setBreakpoint({}, start + 8);
-    setBreakpoint({}, start + 12);
+    const uint32_t last = setBreakpoint({}, start + 12);
     cpu->KUMOExecSingleStep(1000, true, false);
     EXPECT_EQ(debugger.waitForStop(), 0u) << "the core still sleeps";
     cpu->KUMOExecContinue();
     cpu->KUMOMemWrite({.location = {0, 0x02000000}}, 1, 4, reinterpret_cast<uint8_t*>(&interrupt), &done,
                       false);
     EXPECT_EQ(debugger.waitForStop(), afterSleep);
+
+    // The program goes on from a breakpoint, even if it was sent there or restored.
+    EXPECT_EQ(setProgramCounter(*cpu, start + 4), "");
+    EXPECT_EQ(runToStop(), afterSleep);
+    const kt::TestFolder folder;
+    const cp::Files files(folder.path.string(), "cpu0");
+    auto* checkpoint = eslapi::obtain<cp::Checkpoint>(cpu);
+    kt::TaskQueue::instance().run([&] {
+      EXPECT_EQ(checkpoint->save(files), "");
+      EXPECT_EQ(checkpoint->restore(files), "");
+    });
+    EXPECT_EQ(runToStop(), last);
   });
 }
 
@@ -353,7 +365,7 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrStepped
 
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
     debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { cpu->KUMOExecStop(); }); };
-    EXPECT_EQ(runToStop(), 0u);
+    EXPECT_EQ(runToStop(), breakpoint);
     EXPECT_EQ(cpu->KUMOGetPC(), end);
     EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
     EXPECT_EQ(debugger.waitForStop(), 0u);
@@ -367,7 +379,6 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
     uint32_t code[] = {0x00150513, 0xffdff06f}, done = 0;  // addi a0, a0, 1; j .-4
     cpu->KUMOMemWrite({.location = {0, loop}}, 2, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, loop), "");
-    EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
 
     std::atomic<int> hits = 0;
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
@@ -377,11 +388,18 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
                                                            {{"name", "SOREL_BREAKPOINT_HIT"}});
     client.call(processor, "eventStream_create",
                 {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+    const sorel::Members inLoop{{"type", "code"}, {"spaceId", 0}, {"address", loop}, {"dontStop", true}};
+    auto breakpoint = client.call<uint64_t>(processor, "breakpoint_set", inLoop);
+    for (int i = 0; i < 9; ++i) {
+      cpu->KUMOExecSingleStep(1, false, false);
+      debugger.waitForStop();
+    }
+    EXPECT_EQ(hits, 5) << "although steps end there";
+
+    EXPECT_EQ(cpu->KUMOExecContinue(), KUMO_STATUS_OK);
     while (hits < 10000) {
-      const auto breakpoint =
-          client.call<uint64_t>(processor, "breakpoint_set",
-                                {{"type", "code"}, {"spaceId", 0}, {"address", loop}, {"dontStop", true}});
       client.call(processor, "breakpoint_delete", {{"bptId", breakpoint}});
+      breakpoint = client.call<uint64_t>(processor, "breakpoint_set", inLoop);
     }
   });
 }
