@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 #include <utility>
 
 #include "control_registers.h"
@@ -220,10 +221,16 @@ bool Core::passBreakpoint() {
 }
 
 void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data) {
-  breakpoints_.swap(code);
-  for (const auto* list : {&breakpoints_, &code})
-    for (const Breakpoint& one : *list) outdateCode(one.first, one.last);
-  if (watchpoints_.empty() && data.empty()) return;
+  // Scripts set and delete thousands, one by one, so only the part that differs counts.
+  std::span<const Breakpoint> before = breakpoints_, after = code;
+  while (!before.empty() && !after.empty() && before.front() == after.front())
+    before = before.subspan(1), after = after.subspan(1);
+  while (!before.empty() && !after.empty() && before.back() == after.back())
+    before = before.first(before.size() - 1), after = after.first(after.size() - 1);
+  for (const auto list : {before, after})
+    for (const Breakpoint& one : list) outdateCode(one.first, one.last);
+  breakpoints_ = std::move(code);
+  if (watchpoints_ == data) return;
   watchpoints_ = std::move(data);
   closePages(0, ~0u);
   if (translator_) translator_->forget();

@@ -197,6 +197,7 @@ class Core {
   struct Watchpoint {
     uint32_t first, last;
     bool onRead, onWrite;
+    bool operator==(const Watchpoint&) const = default;
   };
   /// What stopped the core: the instruction that comes next, or an access that it has just made.
   struct Hit {
@@ -211,6 +212,7 @@ class Core {
     Breakpoint(uint32_t address) : first(address), last(address) {}
     Breakpoint(uint32_t first, uint32_t last) : first(first), last(last) {}
     uint32_t first, last;
+    bool operator==(const Breakpoint&) const = default;
   };
   /// Replaces all breakpoints and watchpoints.
   void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);

@@ -223,6 +223,14 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
     EXPECT_EQ(machine.core.pc, 4u);
     EXPECT_EQ(machine.core.x[5], before + (i ? 1 : machine.core.x[5] - before));
   }
+  for (const uint32_t address : {8, 0, 8}) {  // with the one at 4 before or after it
+    machine.core.setBreakpoints({std::min(address, 4u), std::max(address, 4u)}, {});
+    EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
+    EXPECT_EQ(machine.core.pc, address);
+    machine.core.setBreakpoints({4}, {});
+    EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
+    EXPECT_EQ(machine.core.pc, 4u);
+  }
   machine.core.setBreakpoints({}, {{TestMachine::kOutside + 2, TestMachine::kOutside + 2, false, true}});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   EXPECT_EQ(machine.core.pc, 8u);
