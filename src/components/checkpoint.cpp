@@ -17,11 +17,22 @@ namespace cp {
 namespace {
 
 constexpr std::array<uint32_t, 3> kVersion = {11, 14, 24};
+constexpr const char* kReplacement = "unfinished-replacement";  // a folder with a complete new checkpoint
 
 std::string toText(const kt::JSONValue& value) {
   std::ostringstream text;
   kt::JSONStreamWriter(false, false).write(text, value);
   return text.str();
+}
+
+/// Moves the files of a complete new checkpoint to their places. Several processes may do so at a time.
+void finishReplacing(const std::filesystem::path& place) {
+  const auto replacement = place / kReplacement;
+  std::error_code ignored;  // such as those for files that another process has moved
+  if (!std::filesystem::exists(replacement, ignored)) return;
+  for (const std::filesystem::path& file : std::filesystem::directory_iterator(replacement, ignored))
+    std::filesystem::rename(file, place / file.filename(), ignored);
+  std::filesystem::remove(replacement);  // throws if a file is left
 }
 
 }  // namespace
@@ -114,6 +125,7 @@ kt::FileDescriptor lockFolder(const std::string& folder, int operation) {
   kt::FileDescriptor lock(open((std::filesystem::path(folder) / ".").c_str(), O_RDONLY | O_CLOEXEC));
   for (int tries = 0; tries < 200 && flock(lock.get(), operation | LOCK_NB) && errno == EWOULDBLOCK; ++tries)
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  finishReplacing(folder);  // for a run that was killed
   return lock;
 }
 
@@ -121,15 +133,13 @@ std::string saveAllOrNothing(const std::string& root,
                              const std::function<std::string(const std::string& folder)>& save) {
   namespace fs = std::filesystem;
   try {
-    const fs::path last = root, place = last.parent_path();
+    const fs::path place = fs::path(root).parent_path();
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
     const kt::FileDescriptor lock = lockFolder(place, LOCK_EX);
-    fs::remove(last);  // so that nobody restores a mix of old and new files
-    for (const fs::path& file : fs::directory_iterator(folder.path))
-      if (file.filename() != last.filename()) fs::rename(file, place / file.filename());
-    fs::rename(folder.path / last.filename(), last);
+    fs::rename(folder.path, place / kReplacement);  // from now on, the new checkpoint counts
+    finishReplacing(place);
     return {};
   } catch (const std::system_error& error) {
     return std::string("Error: ") + error.what();

@@ -124,7 +124,11 @@ TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   fs::remove(folder / "other-root");
   fs::create_directories(folder / "other-root/in the way");
   EXPECT_NE(save(4, ""), "");
-  EXPECT_FALSE(fs::exists(files.path("root"))) << "the others may belong to two checkpoints";
+  EXPECT_THROW(lockFolder(folder.path, LOCK_SH), fs::filesystem_error) << "parts of two checkpoints";
+  fs::remove_all(folder / "other-root");
+  lockFolder(folder.path, LOCK_SH);
+  EXPECT_EQ(savedPitch(), 4u);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "debug/sorel/components/adapter.h"
 
+#include <sys/file.h>
+
 #include <map>
 #include <utility>
 
@@ -88,6 +90,7 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
     return check(true, cp::saveAllOrNothing(cp::Files(directory, name).path("root"), save));
   };
   service.restore = [=, &events = instance.get<SorelInstanceEvent>()](const std::string& directory) {
+    const kt::FileDescriptor lock = cp::lockFolder(directory, LOCK_SH);
     const std::string reason = checkpoint->restore({directory, name});
     events.notifyStateChanged();
     return check(false, reason);
