@@ -16,8 +16,11 @@
 namespace cp {
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr std::array<uint32_t, 3> kVersion = {11, 14, 24};
-constexpr const char* kReplacement = "unfinished-replacement";  // a folder with a complete new checkpoint
+/// While a checkpoint is being replaced, this folder in it has the new files that aren't in their places yet.
+constexpr const char* kReplacement = "unfinished-replacement";
 
 std::string toText(const kt::JSONValue& value) {
   std::ostringstream text;
@@ -25,20 +28,19 @@ std::string toText(const kt::JSONValue& value) {
   return text.str();
 }
 
-/// Moves the files of a complete new checkpoint to their places. Several processes may do so at a time.
-void finishReplacing(const std::filesystem::path& place) {
-  const auto replacement = place / kReplacement;
-  std::error_code ignored;  // such as those for files that another process has moved
-  if (!std::filesystem::exists(replacement, ignored)) return;
-  for (const std::filesystem::path& file : std::filesystem::directory_iterator(replacement, ignored))
-    std::filesystem::rename(file, place / file.filename(), ignored);
-  std::filesystem::remove(replacement);  // throws if a file is left
+void finishReplacing(const fs::path& place) {
+  const fs::path replacement = place / kReplacement;
+  if (!fs::exists(replacement)) return;
+  for (const fs::path& file : fs::directory_iterator(replacement)) fs::rename(file, place / file.filename());
+  fs::remove(replacement);
 }
 
 }  // namespace
 
 std::string Files::path(std::string_view name) const {
-  return std::filesystem::path(directory_) / (object_ + "-" + std::string(name));
+  const fs::path place = directory_, file = object_ + "-" + std::string(name);
+  const fs::path newer = place / kReplacement / file;  // if a run was killed while it moved the files
+  return fs::exists(newer) ? newer : place / file;
 }
 
 std::unique_ptr<std::istream> Files::read(std::string_view name) const {
@@ -122,22 +124,21 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
 }
 
 kt::FileDescriptor lockFolder(const std::string& folder, int operation) {
-  kt::FileDescriptor lock(open((std::filesystem::path(folder) / ".").c_str(), O_RDONLY | O_CLOEXEC));
+  kt::FileDescriptor lock(open((fs::path(folder) / ".").c_str(), O_RDONLY | O_CLOEXEC));
   for (int tries = 0; tries < 200 && flock(lock.get(), operation | LOCK_NB) && errno == EWOULDBLOCK; ++tries)
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  finishReplacing(folder);  // for a run that was killed
   return lock;
 }
 
-std::string saveAllOrNothing(const std::string& root,
+std::string saveAllOrNothing(const std::string& directory,
                              const std::function<std::string(const std::string& folder)>& save) {
-  namespace fs = std::filesystem;
   try {
-    const fs::path place = fs::path(root).parent_path();
+    const fs::path place = directory;
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
     const kt::FileDescriptor lock = lockFolder(place, LOCK_EX);
+    finishReplacing(place);                         // for a run that was killed
     fs::rename(folder.path, place / kReplacement);  // from now on, the new checkpoint counts
     finishReplacing(place);
     return {};

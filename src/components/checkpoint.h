@@ -160,14 +160,13 @@ class Checkpoint final : public eslapi::KUInterface {
 
 /// While the result exists, no other simulation replaces the checkpoint in the folder; with LOCK_EX instead
 /// of LOCK_SH, none reads it either. Waits for the others for 1 s at most: a script may have locked the
-/// folder for this very run. Throws if a run was killed while it replaced the checkpoint, and this one can't
-/// finish that.
+/// folder for this very run. Does nothing where folders can't be locked, as on some network drives.
 kt::FileDescriptor lockFolder(const std::string& folder, int operation);
 
-/// Lets `save` write into a new folder next to `root`. Without errors, these files then replace older ones;
-/// with errors, nothing changes. Returns what went wrong, or an empty text. If the process is killed
-/// meanwhile, whoever locks the folder next finds the whole old checkpoint, or the whole new one.
-std::string saveAllOrNothing(const std::string& root,
+/// Lets `save` write into a new folder inside the directory. Without errors, these files then replace older
+/// ones; with errors, nothing changes. Returns what went wrong, or an empty text. If the process is killed
+/// meanwhile, the directory has the whole old checkpoint, or the whole new one.
+std::string saveAllOrNothing(const std::string& directory,
                              const std::function<std::string(const std::string& folder)>& save);
 
 }  // namespace cp

@@ -91,7 +91,7 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
 TEST_F(Checkpoints, AreReplacedWhenNobodyReadsThem) {
   kt::FileDescriptor reader = lockFolder(folder.path, LOCK_SH);
   auto saved = std::async(std::launch::async, [&] {
-    return saveAllOrNothing(files.path("root"), [&](auto& place) {
+    return saveAllOrNothing(folder.path, [&](auto& place) {
       return Beeper().checkpoint.save({place, "board.beeper"});
     });
   });
@@ -102,7 +102,7 @@ TEST_F(Checkpoints, AreReplacedWhenNobodyReadsThem) {
 
 TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   const auto save = [&](uint32_t pitch, const char* errors) {
-    return saveAllOrNothing(files.path("root"), [&](const std::string& place) {
+    return saveAllOrNothing(folder.path, [&](const std::string& place) {
       Beeper().checkpoint.save({place, "other"});
       return Beeper{pitch}.checkpoint.save({place, "board.beeper"}) + errors;
     });
@@ -118,16 +118,16 @@ TEST_F(Checkpoints, ReplaceFormerOnesOnlyWhenTheyAreComplete) {
   EXPECT_EQ(save(3, ""), "");
   EXPECT_EQ(savedPitch(), 3u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2) << "no other files are left";
-  EXPECT_NE(saveAllOrNothing(folder / "missing/x-root", [](auto&) { return ""; }), "");
+  EXPECT_NE(saveAllOrNothing(folder / "missing", [](auto&) { return ""; }), "");
 
   // As if the process were killed while the files are being moved.
   fs::remove(folder / "other-root");
   fs::create_directories(folder / "other-root/in the way");
   EXPECT_NE(save(4, ""), "");
-  EXPECT_THROW(lockFolder(folder.path, LOCK_SH), fs::filesystem_error) << "parts of two checkpoints";
-  fs::remove_all(folder / "other-root");
-  lockFolder(folder.path, LOCK_SH);
   EXPECT_EQ(savedPitch(), 4u);
+  fs::remove_all(folder / "other-root");
+  EXPECT_EQ(save(5, ""), "");
+  EXPECT_EQ(savedPitch(), 5u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 2);
 }
 

@@ -67,8 +67,7 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
     if (forEachObject(targets, engine, folder, &cp::Checkpoint::save, kFailure, "save")) return "";
     return "An earlier checkpoint there is unchanged.";
   };
-  const std::string root = cp::Files(directory, kEngineName).path("root");
-  if (const std::string error = cp::saveAllOrNothing(root, save); !error.empty())
+  if (const std::string error = cp::saveAllOrNothing(directory, save); !error.empty())
     report.error(kFailure, "The checkpoint did not save correctly in '%s'.\n%s", directory.c_str(),
                  error.c_str());
 }

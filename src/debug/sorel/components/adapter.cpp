@@ -87,7 +87,7 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
   auto& service = instance.get<SorelInstanceCheckpoint>();
   service.save = [=](const std::string& directory) {
     const auto save = [&](const std::string& folder) { return checkpoint->save({folder, name}); };
-    return check(true, cp::saveAllOrNothing(cp::Files(directory, name).path("root"), save));
+    return check(true, cp::saveAllOrNothing(directory, save));
   };
   service.restore = [=, &events = instance.get<SorelInstanceEvent>()](const std::string& directory) {
     const kt::FileDescriptor lock = cp::lockFolder(directory, LOCK_SH);
