@@ -24,14 +24,14 @@ static int share_memory(void) {
 }
 
 int main(void) {
-  const uint32_t secure = UART(0), nonSecure = secure - 0x10000000;
+  const uint32_t secure = UART(0), nonSecure = secure - 0x10000000, uart0 = 1u << 5;
   UART_DIVIDER(secure) = 20;
   UART_DIVIDER(nonSecure) = 30;
   const uint32_t before = UART_DIVIDER(secure);
-  NON_SECURE_PERIPHERALS(1) |= UART_PERIPHERAL(0);
+  NON_SECURE_PERIPHERALS(SERIAL_DEVICES) |= uart0;
   UART_DIVIDER(nonSecure) = 40;
   const uint32_t after = UART_DIVIDER(nonSecure);
-  NON_SECURE_PERIPHERALS(1) &= ~UART_PERIPHERAL(0);
+  NON_SECURE_PERIPHERALS(SERIAL_DEVICES) &= ~uart0;
   const uint32_t again = UART_DIVIDER(secure);
   printf("%lu, %lu, %lu\n", (unsigned long)before, (unsigned long)after, (unsigned long)again);
   return before == 20 && after == 40 && again == 40 && share_memory() ? 0 : 1;

@@ -71,7 +71,7 @@ static inline void uart_print(uint32_t uart, const char* text) {
 // which are in the processor's own memory. Controllers 2 and 3 are never secure: they reach this memory at
 // 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
 // copied needs a fence.i before it runs. No peripheral requests transfers: a channel that waits for requests
-// never starts.
+// gets only the program's own.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
@@ -85,20 +85,19 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define REFUSED_ACCESSES_TRAP REGISTER(0x50080010)
 #define MEMORY_CONTROL REGISTER(0x58008000)
 
-// A bit for each peripheral behind one of the board's protection controllers. The first register admits
-// non-secure accesses. The second one admits unprivileged accesses, such as all those of DMA controllers; for
-// peripherals that are non-secure, the third one does.
-#define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080080 + 4 * (controller))
-#define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x500800c0 + 4 * (controller))
-#define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x400800c0 + 4 * (controller))
-#define DISPLAY_PERIPHERAL (1u << 1)  // behind controller 1, like the next
-#define UART_PERIPHERAL(n) (1u << (5 + (n)))
-// Behind the other controllers, from bit 0:
-//   -8   the screen, and GPIO controllers 0 to 3
-//   -7   DMA controllers 0 to 3
-//   -4   timers 0 to 2 of the system counter
-//   -3   the timer that counts at 32 kHz
-//    2   the panel's LEDs and switches; bit 2: the user LEDs, buttons and counters
+// Most peripherals are behind the board's protection controllers, which let only secure, privileged accesses
+// through until the program sets the peripheral's bit in these registers. The first one gives the peripheral
+// to non-secure accesses and takes it from secure ones. The second one admits unprivileged accesses, such as
+// all those of DMA controllers; for peripherals that are non-secure, the third one does.
+#define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080000 + (controller))
+#define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x50080040 + (controller))
+#define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x40080040 + (controller))
+#define SCREEN_AND_GPIO 0x60  // bit 0: the screen; 1 to 4: GPIO controllers 0 to 3
+#define DMA_CONTROLLERS 0x64  // bits 0 to 3
+#define SYSTEM_TIMERS 0x70    // bits 0 to 2: timers 0 to 2 of the system counter
+#define SLOW_TIMER 0x74       // bit 0: the timer that counts at 32 kHz, which is always secure
+#define SERIAL_DEVICES 0x84   // bit 1: the display; 5 to 7: UART0 to UART2; 10: the touch screen
+#define PANEL 0x88            // bit 0: LEDs and switches; 2: user LEDs, buttons, counters, DISPLAY_LINES
 
 // The processor's own timer, which counts its clock, and its software interrupt.
 #define CORE_CLOCK 25000000u
