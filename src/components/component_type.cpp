@@ -19,11 +19,6 @@ namespace {
 
 }  // namespace
 
-void reportWrongClass(const WroughtComponent& component, const std::type_info& expected) {
-  fail(component, "the type \"" + component.componentType().name + "\" has members of " + typeName(expected) +
-                      ", but its `make` creates a " + component.getTypeName());
-}
-
 Setting unlessGiven(std::string name, ParameterValue defaultValue, std::optional<Limits> limits,
                     std::optional<std::string> description) {
   Setting setting(std::move(name), defaultValue);

@@ -239,8 +239,6 @@ TEST(ComponentType, FaultsInATableNameTheirRow) {
        "board: there are two children \"first\""},
       {set({"limti", 7}), "board: there is no parameter \"second.limti\" to set"},
       {[](ComponentType& board) { board.make = nullptr; }, "board: the type \"Board\" has no `make`"},
-      {[](ComponentType& board) { board.make = Gate::type().make; },
-       "board: the type \"Board\" has members of kt::(anonymous namespace)::Board, but its `make` creates"},
   };
   for (const auto& [spoil, part] : cases) {
     ComponentType type = boardType();

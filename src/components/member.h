@@ -7,12 +7,9 @@
 
 #include <functional>
 #include <type_traits>
-#include <typeinfo>
 #include <utility>
 
 namespace kt {
-
-class WroughtComponent;
 
 template <class Class, class Result_, class... A>
 struct MemberInfo {
@@ -52,19 +49,6 @@ decltype(auto) memberOf(Object& object, const M& member, A&&... arguments) {
   using Owner = typename InfoOf<M>::Owner;
   using Cast = std::conditional_t<std::is_const_v<Object>, const Owner, Owner>;
   return std::invoke(member, static_cast<Cast&>(object), std::forward<A>(arguments)...);
-}
-
-[[noreturn]] void reportWrongClass(const WroughtComponent& component, const std::type_info& expected);
-
-/// The same while a component is built, when it may turn out to have another class than the member.
-template <Member M, class Object, class... A>
-decltype(auto) memberOfNew(Object& object, const M& member, A&&... arguments) {
-  using Owner = typename InfoOf<M>::Owner;
-  if constexpr (!std::is_base_of_v<Owner, Object>) {
-    if (typeid(object) != typeid(Owner) && !dynamic_cast<Owner*>(&object))
-      reportWrongClass(object, typeid(Owner));
-  }
-  return memberOf(object, member, std::forward<A>(arguments)...);
 }
 
 }  // namespace kt

@@ -105,7 +105,7 @@ struct ParameterOf : ParameterInfo {
                       limits,          std::move(description), change} {
     get = [variable](Owner& owner) -> ParameterValue { return memberOf(owner, variable); };
     set = [variable](Owner& owner, const ParameterValue& value) {
-      auto& field = memberOfNew(owner, variable);
+      auto& field = memberOf(owner, variable);
       if constexpr (std::is_same_v<ValueOf<V>, std::string>) {
         field = value.text;
       } else {

@@ -32,7 +32,7 @@ struct PortRow {
   template <Variable V>
   PortRow(std::string name, V member)
       : PortRow(std::move(name), Publish([member](auto& component, const std::string& name) {
-                  auto& ports = memberOfNew(component, member);
+                  auto& ports = memberOf(component, member);
                   if constexpr (std::derived_from<ValueOf<V>, Port>) {
                     component.publishPeerPort(name, ports);
                   } else {
@@ -44,7 +44,7 @@ struct PortRow {
   PortRow(std::string name, uint32_t count, M element)
       : PortRow(std::move(name), Publish([element, count](auto& component, const std::string& name) {
                   for (uint32_t i = 0; i < count; ++i)
-                    component.publishPeerPort(name, i, memberOfNew(component, element, i));
+                    component.publishPeerPort(name, i, memberOf(component, element, i));
                 })) {}
   PortRow(std::string name, Publish publish) : name(std::move(name)), publish(std::move(publish)) {}
 
@@ -76,7 +76,7 @@ struct WireEnd {
   WireEnd(std::string path) : path(std::move(path)) {}
   template <Variable V>
   WireEnd(V port)
-      : port([port](WroughtComponent& component) -> Port& { return memberOfNew(component, port); }) {}
+      : port([port](WroughtComponent& component) -> Port& { return memberOf(component, port); }) {}
   template <Member M>
   requires(!Variable<M>) WireEnd(M function)
       : bind([function](WroughtComponent& component, Port& port, std::string_view behaviour,

@@ -35,22 +35,21 @@ class Beeper final : public kt::WroughtComponent {
 // ---- beeper.cpp
 
 const kt::ComponentType& Beeper::type() {
+  using T = Beeper;  // all rows and `make` need the same class
   static const kt::ComponentType type{
       .name = "Beeper",
       .description = "Tone generator",
-      .parameters = {{"highest", &Beeper::highest, 8000, {20, 20000}, "Highest pitch in hertz"}},
-      .ports = {kt::ownPort<tq::Bus>("tqbus"),
-                kt::ownPort<kt::ClockSignal>("clk_in"),
-                {"done", &Beeper::done}},
+      .parameters = {{"highest", &T::highest, 8000, {20, 20000}, "Highest pitch in hertz"}},
+      .ports = {kt::ownPort<tq::Bus>("tqbus"), kt::ownPort<kt::ClockSignal>("clk_in"), {"done", &T::done}},
       .children = {{"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}, {"timer", kt::ClockTimer::type()}},
       .wires = {{"tqbus", "busslave.tqbus_s"},
                 {"busslave.device", tq::registers({.writes = tq::kWords})},
                 {"clk_in", "timer.clk_in"},
-                {&Beeper::timer, "timer.timer_control"},
-                {"timer.timer_callback", &Beeper::toneEnded}},
-      .registers = {{0x00, "PITCH", &Beeper::pitch, "Tone in hertz"},
-                    {0x04, "START", kt::writes(&Beeper::start), "Length of the tone in ticks"}},
-      .make = kt::make<Beeper>};
+                {&T::timer, "timer.timer_control"},
+                {"timer.timer_callback", &T::toneEnded}},
+      .registers = {{0x00, "PITCH", &T::pitch, "Tone in hertz"},
+                    {0x04, "START", kt::writes(&T::start), "Length of the tone in ticks"}},
+      .make = kt::make<T>};
   return type;
 }
 
