@@ -462,6 +462,18 @@ TEST_F(NetworkTest, ConnectsTheTargetWithServersOfTheHost) {
   again.open();
 }
 
+TEST_F(NetworkTest, AnswersWithoutWaitingForTheHostsThreads) {
+  introduce();
+  EchoServer server;
+  for (uint16_t i = 0; i < 100; ++i) {
+    Connection connection{*this, kHost, server.port, i};
+    connection.send(Segment::SYN);
+    kt::TaskQueue::instance().serve();
+    ASSERT_EQ(frames.size(), 1u) << "otherwise, runs would differ";
+    frames.clear();
+  }
+}
+
 TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {
   introduce();
   kt::SocketLoop loop("server");
@@ -842,6 +854,7 @@ TEST_F(NetworkTest, SurvivesAnyFrame) {
       payload[3] = static_cast<uint8_t>(sum);
     }
     if (protocol == Protocol::TCP && payload.size() > 20) {
+      payload[0] = 0, payload[1] %= 16;  // few connections get many segments each
       payload[2] = static_cast<uint8_t>(server.port >> 8);
       payload[3] = static_cast<uint8_t>(server.port);
       payload[12] = static_cast<uint8_t>(random() % 3 ? 0x60 : payload[12]);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <random>
 
 #include "foundations/file_descriptor.h"
 #include "host/network/packet.h"
@@ -69,6 +70,7 @@ class TCP {
 
   Stack& stack_;
   const TCPOptions options_;
+  std::mt19937 random_;  // the same numbers in every run
   std::map<ConnectionKey, std::shared_ptr<Connection>> connections_;
 };
 

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <random>
 
 #include "host/network/stack.h"
 
@@ -42,7 +41,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
       tcp_(tcp),
       key_(key),
       isConnected_(isConnected),
-      sequence_(std::random_device()()) {
+      sequence_(tcp.random_()) {
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place

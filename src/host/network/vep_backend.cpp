@@ -15,6 +15,12 @@ void VEPBackend::stop() {
   toTarget_.takeAll();
 }
 
+void VEPBackend::awaitAnswer() {
+  if (!loop_) return;
+  loop_->catchUp([] {});
+  arrival_.raise();  // on this thread, it also ends the processor's quantum
+}
+
 void VEPBackend::catchUp() {
   constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
   for (int round = 0; loop_ && round < kMostRounds; ++round) {

@@ -32,6 +32,9 @@ class VEPBackend {
 
   /// Takes a frame from the target. Returns false if it can't.
   virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
+  /// Waits for the host's answer to the frame, unless it needs another program. Otherwise, it would reach the
+  /// target after a different simulated time in each run.
+  void awaitAnswer();
   /// Delivers what both sides have sent so far.
   void catchUp();
 
