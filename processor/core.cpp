@@ -209,15 +209,8 @@ bool Core::hasBreakpoint(uint32_t address) const {
 
 bool Core::stopAtBreakpoint(const Op&) {
   addHit({Hit::Kind::Code, pc, 0, 0});
-  passBreakpointAt_ = pc;
-  isNewStop_ = true;
   ++remaining_;  // no instruction ran
   return false;
-}
-
-bool Core::passBreakpoint() {
-  const bool hasMoved = std::exchange(passBreakpointAt_, pc) != pc;
-  return std::exchange(isNewStop_, false) || hasMoved;
 }
 
 void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data) {

@@ -219,9 +219,9 @@ class Core {
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
   /// The reasons for the last Stop::Breakpoint. An atomic instruction reads and writes, so it can hit twice.
   const std::vector<Hit>& hits() const { return hits_; }
-  /// Makes the next run() ignore a breakpoint at its first instruction. Returns whether the program has come
-  /// here since the last call.
-  bool passBreakpoint();
+  /// Call this when breakpoints at the next instruction are reported. The next run() then passes them instead
+  /// of stopping there again. Returns false if they were already reported.
+  bool passBreakpoint() { return std::exchange(passBreakpointAt_, pc) != pc; }
 
   struct Trap {
     uint32_t cause, pc, value;
@@ -355,8 +355,7 @@ class Core {
   uint32_t diversions_ = 0, ownResets_ = 0;
 
   std::vector<Hit> hits_;
-  uint32_t passBreakpointAt_ = kNoAddress;  // where a run has stopped, and the next one has to continue
-  bool isNewStop_ = false;                  // passBreakpoint() hasn't been called there yet
+  uint32_t passBreakpointAt_ = kNoAddress;  // the instruction whose breakpoints were reported, until it runs
   std::vector<Breakpoint> breakpoints_;
   std::vector<Watchpoint> watchpoints_;
 

@@ -37,6 +37,7 @@ class TestMachine : private Surroundings, private Host {
     const uint64_t end = core.cycles() + cycles;
     while (core.cycles() < end) {
       const Stop stop = core.run(2500);
+      if (stop == Stop::Breakpoint) core.passBreakpoint();  // the caller hears of it now
       if (stop == Stop::Sleeping && core.cyclesToTimer() < end)
         core.idle(core.cyclesToTimer());
       else if (stop != Stop::Budget)

@@ -357,10 +357,10 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrStepped
     cpu->KUMOMemWrite({.location = {0, start}}, 7, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
-    const uint32_t breakpoint = setBreakpoint({}, end);
+    const uint32_t first = setBreakpoint({}, start), breakpoint = setBreakpoint({}, end);
     // The program reaches `end` before the task runs, but simulated time doesn't.
     debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { setProgramCounter(*cpu, start); }); };
-    EXPECT_EQ(runToStop(), breakpoint);
+    for (const uint32_t next : {first, first, breakpoint}) EXPECT_EQ(runToStop(), next);
     EXPECT_EQ(cpu->KUMOGetPC(), end);
 
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
