@@ -39,7 +39,7 @@ Core::Core(Surroundings& surroundings, uint8_t hotRuns)
 
 Core::~Core() = default;
 
-void Core::reset(uint32_t start, bool byItself) {
+void Core::reset(uint32_t start) {
   x.fill(0);
   pc = start;
   privileged_ = true;
@@ -54,7 +54,6 @@ void Core::reset(uint32_t start, bool byItself) {
   lastTrap_.pc = kNoAddress;
   leave_ = true;
   ++diversions_;
-  ownResets_ += byItself;
   chooseContext();
 }
 
@@ -208,7 +207,7 @@ bool Core::hasBreakpoint(uint32_t address) const {
 }
 
 bool Core::stopAtBreakpoint(const Op&) {
-  addHit({Hit::Kind::Code, pc, 0, 0});
+  addHit({Hit::Kind::Code, pc});
   ++remaining_;  // no instruction ran
   return false;
 }
@@ -230,13 +229,14 @@ void Core::setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> 
   leave_ = true;
 }
 
-void Core::checkWatchpoints(const Access& access, uint32_t next) {
+void Core::checkWatchpoints(const Op& op, const Access& access) {
   const bool write = access.kind == Access::Kind::Write;
   for (const Watchpoint& watchpoint : watchpoints_) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
     const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // without the rest of the register
-    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved, next});
+    return addHit(
+        {write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved, op.pc + op.length});
   }
 }
 

@@ -89,8 +89,7 @@ class Core {
   ~Core();
   Core(const Core&) = delete;
 
-  /// `byItself` if an access of the core has led to this. Data breakpoints that it hits count all the same.
-  void reset(uint32_t start, bool byItself = false);
+  void reset(uint32_t start);
   /// For code that lets others run in the middle of an instruction. The returned function tells whether the
   /// core was diverted since: by a reset, another program, a restored one or a debugger's jump. If so, the
   /// instruction must have no effect.
@@ -203,9 +202,8 @@ class Core {
   struct Hit {
     enum class Kind : uint8_t { Code, Read, Write } kind;
     uint32_t address;
-    uint32_t size;
-    uint32_t data;
-    uint32_t next = kNoAddress;  // the instruction after the access, if the access has reset the core
+    uint32_t size = 0, data = 0;  // of an access
+    uint32_t next = 0;            // the instruction after an access, even if the access has reset the core
   };
   /// Instructions before which the core stops: one, or all that start in a range.
   struct Breakpoint {
@@ -286,12 +284,7 @@ class Core {
   Outcome transfer(Access& access);
   Outcome performAtomicOnBus(Access& access, Operation operation);
   Outcome transferLocally(Access& access, std::byte* memory);
-  bool transferOrTrap(Access& access, Cause onFault) {
-    const Outcome outcome = transfer(access);
-    if (outcome != Outcome::Done) return trapAfter(outcome, access, onFault), false;
-    if (!watchpoints_.empty()) checkWatchpoints(access);
-    return true;
-  }
+  bool transferOrTrap(const Op& op, Access& access, Cause onFault);
   void trapAfter(Outcome outcome, const Access& access, Cause onFault);
   Outcome accessInterrupts(Access& access);
   void reportFetch(const Op& op);
@@ -299,7 +292,7 @@ class Core {
   void openPage(const Access& access);
   void closePages(uint32_t first, uint32_t last);
   void noteWrite(uint32_t address, uint32_t size);
-  void checkWatchpoints(const Access& access, uint32_t next = kNoAddress);
+  void checkWatchpoints(const Op& op, const Access& access);
   void addHit(const Hit& hit);
 
   // Decoded code.
@@ -352,7 +345,7 @@ class Core {
   bool lockedUp_ = false;
   bool hitBreakpoint_ = false;
 
-  uint32_t diversions_ = 0, ownResets_ = 0;
+  uint32_t diversions_ = 0;
 
   std::vector<Hit> hits_;
   uint32_t passBreakpointAt_ = kNoAddress;  // the instruction whose breakpoints were reported, until it runs

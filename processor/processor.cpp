@@ -514,7 +514,7 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
 
 void Processor::restart() {
   catchUp();  // or the sleep before the reset would count after it
-  core.reset(vector_, isExecuting_ && scheduler_.getCurrentThread() == thread_.get());
+  core.reset(vector_);
   firstInstruction_ = core.instructions();
   programEnded_ = mustQuit_ = lockedUp_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it

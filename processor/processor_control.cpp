@@ -36,8 +36,7 @@ void ProcessorControl::observeRegisters(bool observe) {
 
 kt::CoreControl::DataAccess ProcessorControl::lastHit() {
   const Core::Hit& hit = processor_.lastHit();
-  return {hit.address, hit.size, hit.data, hit.kind == Core::Hit::Kind::Write,
-          hit.next == Core::kNoAddress ? std::nullopt : std::optional<uint64_t>(hit.next)};
+  return {hit.address, hit.size, hit.data, hit.kind == Core::Hit::Kind::Write, hit.next};
 }
 
 void ProcessorControl::loadProgram(const std::string& path) { processor_.loadProgram(readElf(path), path); }

@@ -268,7 +268,7 @@ void ProcessorView::onBreakpointsChanged() {
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
   if (mode != KUMO_EXECMODE_Stop) return;
   processor_.setStepEnd(Processor::Debugger, {});  // a step is over, even if it hasn't reached its end
-  if (processor_.isUnderWay()) reportHit({Core::Hit::Kind::Code, processor_.core.pc, 0, 0});
+  if (processor_.isUnderWay()) reportHit({Core::Hit::Kind::Code, processor_.core.pc});
 }
 
 void ProcessorView::reportHit(const Core::Hit& hit) {

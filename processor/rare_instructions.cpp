@@ -15,6 +15,16 @@ constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 }  // namespace
 
+/// Returns whether the instruction continues. An access that resets the core hits breakpoints, too, so that
+/// users find out who resets the board.
+bool Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
+  const Outcome outcome = transfer(access);
+  if (outcome == Outcome::Done || outcome == Outcome::Abandoned) checkWatchpoints(op, access);
+  if (outcome == Outcome::Done) return true;
+  trapAfter(outcome, access, onFault);
+  return false;
+}
+
 template <Operation o>
 bool Core::loadOrStore(const Op& op) {
   constexpr bool write = isStore(o);
@@ -27,11 +37,7 @@ bool Core::loadOrStore(const Op& op) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
   }
-  const uint32_t next = op.pc + op.length, resets = ownResets_;
-  if (!transferOrTrap(access, write ? Cause::StoreFault : Cause::LoadFault)) {
-    if (ownResets_ != resets) checkWatchpoints(access, next);  // finds out who resets the board
-    return false;
-  }
+  if (!transferOrTrap(op, access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
   op.accessesDevice = !access.page;
   if (!write) x[op.rd] = extend(o, access.data);
   return true;
@@ -62,7 +68,7 @@ bool Core::atomic(const Op& op) {
     const Outcome outcome = reserved ? transfer(access) : Outcome::ExclusiveFailed;
     if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
     if (outcome == Outcome::Fault || outcome == Outcome::Abandoned) return false;
-    if (outcome == Outcome::Done) checkWatchpoints(access);
+    if (outcome == Outcome::Done) checkWatchpoints(op, access);
     x[op.rd] = outcome != Outcome::Done;
     return true;
   }
@@ -74,16 +80,16 @@ bool Core::atomic(const Op& op) {
     if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
     if (outcome == Outcome::Done) {
       access.data = change.data;
-      checkWatchpoints(access);
+      checkWatchpoints(op, access);
       access.kind = Access::Kind::Write;
       access.data = compute(op.operation, change.data, operand);
-      checkWatchpoints(access);
+      checkWatchpoints(op, access);
       x[op.rd] = change.data;
     }
     if (outcome != Outcome::NotServed) return outcome == Outcome::Done;
   }
 
-  if (!transferOrTrap(access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
+  if (!transferOrTrap(op, access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
   const uint32_t old = access.data;
   if (loads) {
     reservation_ = access.address;
@@ -92,7 +98,7 @@ bool Core::atomic(const Op& op) {
   }
   access.data = compute(op.operation, old, operand);
   access.kind = Access::Kind::Write;
-  if (!transferOrTrap(access, Cause::StoreFault))
+  if (!transferOrTrap(op, access, Cause::StoreFault))
     return false;  // a lost reservation: the instruction runs again
   x[op.rd] = old;
   return true;

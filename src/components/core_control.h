@@ -63,7 +63,7 @@ class CoreControl : public eslapi::KUInterface {
   struct DataAccess {
     uint64_t address = 0, size = 0, data = 0;
     bool isWrite = false;
-    std::optional<uint64_t> next;  // the instruction after it, if the access has reset the core
+    uint64_t next = 0;  // the instruction after it, even if the access has reset the core
   };
   virtual DataAccess lastHit() = 0;
 

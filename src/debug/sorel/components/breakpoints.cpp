@@ -86,7 +86,7 @@ class TargetBreakpoints final : public KUMOCallbackObj {
                 {"ACCESS_SIZE", hit.size},
                 {"ACCESS_RW", hit.isWrite ? "w" : "r"},
                 {"ACCESS_DATA", Words{hit.data}}};
-      place.pc = hit.next.value_or(place.pc);
+      place.pc = hit.next;
     }
     service_.notifyBreakpointHit(id->second, place, access);
   }
