@@ -83,6 +83,7 @@ assert any(len(sorel.call(0, "instanceRegistry_getList")) == len(sorel.ids) for 
 listen(1, "SOREL_SIMULATION_TIME_EVENT")
 start = call("disassembler_getDisassembly", spaceId=0, address=0x10000000, count=3, mode="Current")
 assert refused("disassembler_getDisassembly", spaceId=0, address=0x10000001, count=1, mode="Current")
+assert refused("step_setup", steps=2**64, unit="instruction").find("out of range") > 0
 call("step_setup", steps=3, unit="instruction")
 sorel.call(0, "simulationTime_run")
 while sorel.event()["fields"]["RUNNING"]:

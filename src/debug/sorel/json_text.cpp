@@ -272,10 +272,9 @@ class Parser {
     bool outOfRange = false;
     const char* stop = integer(value, outOfRange);
     if (!stop) fail("syntax error at '" + rest() + "' in integer");
-    if (stop != end_ && std::string_view(".eEpP").find(*stop) != std::string_view::npos) return real();
-    if (outOfRange) {
-      fail("integer value out of range at '" + rest() + "' (must be representable as uint64_t or int64_t)");
-    }
+    // A call with an integer that is too large is still a call, and gets an error as its answer.
+    if (outOfRange || (stop != end_ && std::string_view(".eEpP").find(*stop) != std::string_view::npos))
+      return real();
     peek() == '-' ? out_.putS64(static_cast<int64_t>(value)) : out_.putU64(value);
     at_ = stop;
   }
