@@ -342,6 +342,25 @@ TEST(Core, EndsARunDuringWhichItIsRestored) {
   EXPECT_LE(machine.core.cycles(), 1000u);
 }
 
+TEST(Semihosting, NeverTakesOneFileForAnother) {
+  struct : Host {
+    void write(Stream, std::string_view) override {}
+    std::optional<size_t> read(std::span<char>) override { return 0; }
+    void exit(uint32_t, const std::string&) override {}
+    std::optional<uint32_t> openFile(const std::string&) override { return 1; }
+  } host;
+  TestMachine machine;
+  Semihosting saved(machine.core, host), restored(machine.core, host);
+  machine.core.x[10] = 1;  // open()
+  const auto first = saved.call();
+  kt::JSONValue state = kt::JSONValue::makeObject();
+  for (const bool saving : {true, false}) {
+    cp::SerializationInterface interface(state, saving);
+    (saving ? saved : restored).serialize(interface);
+  }
+  EXPECT_NE(restored.call(), first) << "the program may still read from the first one";
+}
+
 TEST(Core, FaultsAtAtomicsWhereNobodyKeepsReservations) {
   struct Row {
     uint32_t instruction, cause;

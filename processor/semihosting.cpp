@@ -32,7 +32,7 @@ enum Call : uint32_t {
 
 // C programs use the first three without opening them: write(1, text, size) prints. open() returns
 // InputHandle for the input, because it must not return 0.
-enum Handle : uint32_t { StandardInput, OutputHandle, ErrorHandle, InputHandle, FeaturesHandle, FirstFile };
+enum Handle : uint32_t { StandardInput, OutputHandle, ErrorHandle, InputHandle, FeaturesHandle };
 
 constexpr uint32_t kFirstWritingMode = 2;  // of open(); lower modes only read
 
@@ -40,7 +40,6 @@ constexpr uint32_t kFirstWritingMode = 2;  // of open(); lower modes only read
 constexpr std::string_view kFeaturesName = ":semihosting-features", kFeatures = "SHFB\x03";
 
 constexpr uint32_t kFailed = ~0u;
-constexpr uint32_t kLost = ~0u;  // in place of a host's number
 constexpr uint32_t kApplicationExit = 0x20026;
 constexpr uint32_t kLongestText = 1 << 20;
 constexpr uint32_t kTicksInASecond = 1'000'000;  // as clock() of the C library expects
@@ -91,7 +90,7 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
       featuresRead_ = argument(1);
       return 0;
     case FileLength:
-      if (findFile(argument(0))) return fail(ENOSYS);
+      if (files_.contains(argument(0))) return fail(ENOSYS);
       return argument(0) == FeaturesHandle ? kFeatures.size() : 0;
     case Clock:
       return time(100);
@@ -131,12 +130,12 @@ std::optional<uint32_t> Semihosting::serve(uint32_t operation, uint32_t paramete
   }
 }
 
-/// In a new run, nobody has the files that the program had open. Their handles stay taken, so that it doesn't
-/// read from others by mistake.
+/// A restored program may use files that nobody has any more. It mustn't read from others by mistake, so no
+/// handle is used twice.
 void Semihosting::serialize(cp::SerializationInterface& state) {
-  auto count = static_cast<uint32_t>(files_.size());
-  state.field("files", count, 0u);  // older checkpoints lack it
-  if (count > files_.size()) files_.resize(count, kLost);
+  uint32_t count = opened_;
+  state.field("openedFiles", count, 0u);  // older checkpoints lack it
+  opened_ = std::max(opened_, count);
 }
 
 uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
@@ -148,21 +147,14 @@ uint32_t Semihosting::open(const std::string& name, uint32_t mode) {
   if (mode >= kFirstWritingMode) return fail(EACCES);
   const auto file = host_.openFile(name);
   if (!file) return fail(ENOENT);
-  auto place = std::ranges::find(files_, std::optional<uint32_t>());
-  if (place == files_.end()) place = files_.emplace(place);
-  *place = file;
-  return FirstFile + static_cast<uint32_t>(place - files_.begin());
-}
-
-std::optional<uint32_t>* Semihosting::findFile(uint32_t handle) {
-  if (handle < FirstFile || handle - FirstFile >= files_.size()) return nullptr;
-  auto& file = files_[handle - FirstFile];
-  return file && file != kLost ? &file : nullptr;
+  const uint32_t handle = FeaturesHandle + ++opened_;
+  files_[handle] = *file;
+  return handle;
 }
 
 uint32_t Semihosting::close(uint32_t handle) {
-  if (auto* const file = findFile(handle)) {
-    host_.closeFile(*std::exchange(*file, std::nullopt));
+  if (const auto file = files_.extract(handle)) {
+    host_.closeFile(file.mapped());
     return 0;
   }
   return handle <= FeaturesHandle ? 0 : fail(EBADF);
@@ -187,8 +179,8 @@ std::optional<uint32_t> Semihosting::read(uint32_t handle, uint32_t address, uin
   } else if (handle == FeaturesHandle) {
     text = kFeatures.substr(featuresRead_, text.size());
     featuresRead_ += text.size();
-  } else if (const auto* const file = findFile(handle)) {
-    text.resize(host_.readFile(**file, text));
+  } else if (const auto file = files_.find(handle); file != files_.end()) {
+    text.resize(host_.readFile(file->second, text));
   } else {
     return fail(EBADF), size;
   }

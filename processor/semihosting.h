@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
-#include <vector>
 
 #include "components/checkpoint.h"
 #include "core.h"
@@ -50,7 +50,6 @@ class Semihosting {
   std::optional<uint32_t> serve(uint32_t operation, uint32_t parameter);
   uint32_t open(const std::string& name, uint32_t mode);
   uint32_t close(uint32_t handle);
-  std::optional<uint32_t>* findFile(uint32_t handle);
   uint32_t write(uint32_t handle, uint32_t address, uint32_t size);
   std::optional<uint32_t> read(uint32_t handle, uint32_t address, uint32_t size);
   uint32_t fail(uint32_t reason);
@@ -63,7 +62,8 @@ class Semihosting {
   Host& host_;
   uint32_t error_ = 0;
   uint32_t featuresRead_ = 0;
-  std::vector<std::optional<uint32_t>> files_;  // the host's numbers, by handle; nothing where none is open
+  std::map<uint32_t, uint32_t> files_;  // the host's numbers of open files, by handle
+  uint32_t opened_ = 0;                 // how many files were opened so far
 };
 
 }  // namespace pexim
