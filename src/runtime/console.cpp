@@ -12,12 +12,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
-#include <string>
 #include <system_error>
 #include <utility>
 
 #include "foundations/stoppable_sleep.h"
-#include "runtime/run_limits.h"
 #include "runtime/stuck_output.h"
 
 namespace scx {
@@ -26,9 +24,8 @@ namespace {
 constexpr char kEnd = 0;  // not a signal: ends the watching thread
 
 // A signal handler may do very little. This one sends the signal through a pipe to the watching thread.
-int eventPipe[2] = {-1, -1};  // closed after the run
+int eventPipe[2];  // closed after the run
 std::atomic<int> requests;
-std::atomic<bool> isEndedByUser;  // the run; false if only a limit has ended it
 
 /// Whether the program that reads the output has gone, as `head` does when it has enough.
 bool isOutputClosed() {
@@ -36,23 +33,12 @@ bool isOutputClosed() {
   return poll(&output, 1, 0) > 0;
 }
 
-/// The message for a signal that run_limits.h has requested; null for others.
-const char* limitOf(int signal) {
-  return signal == SIGALRM ? kRunTimeExceeded : signal == SIGPROF ? kCpuTimeExceeded : nullptr;
-}
-
-int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT || limitOf(signal) ? 1 : 2; }
+int exitCodeOf(int signal) { return signal == SIGINT ? 0 : signal == SIGQUIT ? 1 : 2; }
 
 /// Whether a signal only repeats an earlier request. One request can cause several signals.
 bool isRepeated(int signal, const siginfo_t& info) {
   // A closed terminal or pipe causes signals again and again. They never count as a second request.
   if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
-  // After an earlier request, a limit's first signal doesn't count: the run may be about to end. If it hasn't
-  // ended when the limit repeats its signal, it hangs.
-  if (limitOf(signal)) {
-    static std::atomic<bool> isReached[2];
-    return !isReached[signal == SIGALRM].exchange(true) && requests > 0;
-  }
   // `timeout` sends its signal to the program, and then to the whole process group. It also passes on a
   // Ctrl-C that the program has already received from the terminal.
   using Clock = std::chrono::steady_clock;
@@ -60,14 +46,11 @@ bool isRepeated(int signal, const siginfo_t& info) {
   const auto now = Clock::now();
   if (info.si_code != SI_USER) {  // it wasn't sent by a process
     latest = now;
-  } else {
-    auto earlier = latest.load();
-    // Two signals can arrive on different threads at the same time.
-    if (now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now))
-      return true;
+    return false;
   }
-  // If a limit has ended the run, the user's first request must not keep it from saving its results.
-  return !isEndedByUser.exchange(true) && requests > 0;
+  auto earlier = latest.load();
+  // Two signals can arrive on different threads at the same time.
+  return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
 }
 
 void takeSignal(int signal, siginfo_t* info, void*) {
@@ -118,10 +101,9 @@ char receiveSignal() {
 
 }  // namespace
 
-ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(std::move(stop)) {
+ConsoleControl::ConsoleControl(std::function<bool()> stop) : stop_(std::move(stop)) {
   if (pipe(eventPipe)) throw std::system_error(errno, std::generic_category(), "no pipe for Ctrl-C");
   requests = 0;
-  isEndedByUser = false;
   struct sigaction action = {};
   action.sa_sigaction = &takeSignal;
   action.sa_flags = SA_RESTART | SA_SIGINFO;
@@ -129,7 +111,7 @@ ConsoleControl::ConsoleControl(std::function<bool(const char*)> stop) : stop_(st
   // SIGPIPE. An ignored SIGHUP is intended: it comes from `nohup`.
   sigset_t heard;
   sigemptyset(&heard);
-  for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE, SIGALRM, SIGPROF}) {
+  for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGPIPE}) {
     struct sigaction former;
     sigaction(signal, nullptr, &former);
     if (signal == SIGHUP && former.sa_handler == SIG_IGN) continue;
@@ -148,8 +130,6 @@ ConsoleControl::~ConsoleControl() {
   close(eventPipe[0]);
 }
 
-bool ConsoleControl::exists() { return eventPipe[1] >= 0; }
-
 std::optional<int> ConsoleControl::exitCode() const {
   const int code = exitCode_;
   return code < 0 ? std::nullopt : std::optional(code);
@@ -159,15 +139,11 @@ void ConsoleControl::watch() {
   awaitSignal();
   int signal = receiveSignal();
   if (signal == kEnd) return;
-  const char* const limit = limitOf(signal);
-  const std::string reason = limit ? limit + std::string(" ") : "";
   const auto outputWatcher =
-      kt::startOptionalThread([&](std::stop_token stop) { releaseStuckWriters(stop, reason); });
-  if (!limit) {
-    exitCode_ = exitCodeOf(signal);
-    say("\nStopping simulation...\n\n");
-  }
-  if (stop_(limit) || signal == SIGPIPE) {  // a reader that has gone is no reason to hurry
+      kt::startOptionalThread([](std::stop_token stop) { releaseStuckWriters(stop, ""); });
+  exitCode_ = exitCodeOf(signal);
+  say("\nStopping simulation...\n\n");
+  if (stop_() || signal == SIGPIPE) {  // a reader that has gone is no reason to hurry
     signal = receiveSignal();
     if (signal == kEnd) return;
     say(signal == SIGINT    ? "\nSimulation received Ctrl-C"
@@ -175,11 +151,7 @@ void ConsoleControl::watch() {
                             : "");
     say("\nTerminating simulation...\n\n");
   }
-  std::fprintf(
-      stderr,
-      "WARNING: %sEverything that hasn't been written yet is lost: the ends of files, memory dumps, a checkpoint.\n",
-      reason.c_str());
-  _exit(exitCodeOf(signal));
+  abandonRun("", exitCodeOf(signal));
 }
 
 void ConsoleControl::say(const char* text) const {
@@ -187,11 +159,20 @@ void ConsoleControl::say(const char* text) const {
   std::fflush(stdout);
 }
 
+void abandonRun(const std::string& reason, int exitCode) {
+  std::fflush(stdout);
+  std::fprintf(
+      stderr,
+      "WARNING: %sEverything that hasn't been written yet is lost: the ends of files, memory dumps, a checkpoint.\n",
+      reason.c_str());
+  _exit(exitCode);
+}
+
 bool hasPrintedAll() { return (std::fflush(stdout) == 0 && !std::ferror(stdout)) || isOutputClosed(); }
 
 void keepConsoleAtExit() {
   const auto waitForKey = [] {
-    if (isEndedByUser) return;
+    if (requests > 0) return;  // the user has stopped the run
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
     std::fputs("Press any key to continue . . .", stdout);

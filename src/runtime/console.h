@@ -4,22 +4,20 @@
 #include <atomic>
 #include <functional>
 #include <optional>
+#include <string>
 #include <thread>
 
 namespace scx {
 
-/// Ends a run properly when a signal asks for it: Ctrl-C, Ctrl-\, SIGTERM, the end of the terminal or of the
-/// program that reads the output, or a limit of run_limits.h. The first signal calls `stop` on a separate
-/// thread. From then on, output that nobody reads doesn't block the run. A second signal ends the process at
-/// once, and so does the first if `stop` returns false. Only one such object can exist at a time.
+/// Ends a run properly when a signal asks for it: Ctrl-C, Ctrl-\, SIGTERM, or the end of the terminal or of
+/// the program that reads the output. The first signal calls `stop` on a separate thread. From then on,
+/// output that nobody reads doesn't block the run. A second signal ends the process at once, and so does the
+/// first if `stop` returns false because the run can't react yet. Only one such object can exist at a time.
 class ConsoleControl {
  public:
-  /// `stop` gets the message of the limit that was exceeded, or null if the user wants to stop. It returns
-  /// false if the run can't react yet.
-  explicit ConsoleControl(std::function<bool(const char* limit)> stop);
+  explicit ConsoleControl(std::function<bool()> stop);
   ~ConsoleControl();
   ConsoleControl(const ConsoleControl&) = delete;
-  static bool exists();
 
   /// Suppresses the messages about stopping, but not warnings.
   void setQuiet() { quiet_ = true; }
@@ -32,11 +30,14 @@ class ConsoleControl {
   void watch();
   void say(const char* text) const;
 
-  std::function<bool(const char*)> stop_;
+  std::function<bool()> stop_;
   std::atomic<bool> quiet_ = false;
   std::atomic<int> exitCode_ = -1;
   std::thread watcher_;
 };
+
+/// Ends the process at once, with a warning about what is lost.
+[[noreturn]] void abandonRun(const std::string& reason, int exitCode);
 
 /// Returns false if output was lost, for example on a full disk, but not if the reader has closed the pipe.
 bool hasPrintedAll();

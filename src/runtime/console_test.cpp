@@ -12,7 +12,7 @@ namespace {
 
 TEST(ConsoleControl, CallsStopOnce) {
   std::atomic<int> stops = 0;
-  ConsoleControl console([&](const char*) {
+  ConsoleControl console([&] {
     ++stops;
     stops.notify_all();
     return true;
@@ -31,7 +31,7 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
     std::signal(SIGHUP, before);
     std::atomic<bool> stopped = false;
     {
-      ConsoleControl console([&](const char*) { return stopped = true; });
+      ConsoleControl console([&] { return stopped = true; });
       console.setQuiet();
       std::raise(SIGHUP);
     }
@@ -44,7 +44,7 @@ TEST(ConsoleControl, StopsWithItsTerminalUnlessToldOtherwise) {
 // In both of these tests, a second request would end this process with exit code 1.
 TEST(ConsoleControl, CountsASignalFromTheKeyboardAndItsCopyFromAProcessAsOne) {
   {
-    ConsoleControl console([](const char*) { return true; });
+    ConsoleControl console([] { return true; });
     console.setQuiet();
     std::raise(SIGQUIT);  // counts like one from the terminal
     kill(getpid(), SIGQUIT);
@@ -52,42 +52,33 @@ TEST(ConsoleControl, CountsASignalFromTheKeyboardAndItsCopyFromAProcessAsOne) {
   kill(getpid(), SIGQUIT);  // the run is over by now
 }
 TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
-  ConsoleControl console([](const char*) { return true; });
+  ConsoleControl console([] { return true; });
   console.setQuiet();
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
-}
-
-/// A second request would end this process, and lose what the run still had to write.
-TEST(ConsoleControl, CountsTheUsersFirstRequestAsTheFirstEvenAfterALimit) {
-  ConsoleControl console([](const char*) { return true; });
-  console.setQuiet();
-  std::raise(SIGALRM);
-  std::raise(SIGTERM);
 }
 
 // The simulation hangs, and never ends by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto hang = [](int signal, int times = 1) {
+  const auto hang = [](int signal) {
     dup2(STDERR_FILENO, STDOUT_FILENO);
-    ConsoleControl console([](const char*) { return true; });
+    ConsoleControl console([] { return true; });
     std::printf("last words");
     std::raise(SIGINT);
-    while (times-- > 0) std::raise(signal);
+    std::raise(signal);
     for (;;) pause();
   };
   EXPECT_EXIT(
       hang(SIGINT), testing::ExitedWithCode(0),
       "last words\nStopping simulation...\n\n\nSimulation received Ctrl-C\nTerminating simulation...\n\n");
   EXPECT_EXIT(hang(SIGTERM), testing::ExitedWithCode(2), "Stopping simulation...\n\n\nTerminating");
-  EXPECT_EXIT(hang(SIGALRM, 2), testing::ExitedWithCode(1), "Stopping simulation...\n\n\nTerminating");
 }
 
 // While the platform is being built, the run can't react to a request.
 TEST(ConsoleControlDeathTest, FirstSignalEndsAProcessThatCannotReact) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto build = [] {
-    ConsoleControl console([](const char*) { return false; });
+    ConsoleControl console([] { return false; });
     std::raise(SIGTERM);
     for (;;) pause();
   };
@@ -106,7 +97,7 @@ TEST(ConsoleControlDeathTest, StopsWithItsReaderEvenIfSigpipeWasIgnoredAndBlocke
     if (pipe(ends)) return;
     close(ends[0]);
     dup2(ends[1], STDOUT_FILENO);
-    const ConsoleControl console([](const char*) -> bool { std::_Exit(7); });
+    const ConsoleControl console([]() -> bool { std::_Exit(7); });
     std::puts("Is anybody there?");
   };
   EXPECT_EXIT(print(), testing::ExitedWithCode(7), "");
@@ -120,7 +111,7 @@ TEST(ConsoleControlDeathTest, StopsWhenTheOtherEndsOfItsStreamsClose) {
     if (pipe(input) || pipe(output)) return;
     dup2(input[0], STDIN_FILENO);
     for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(output[1], stream);
-    const ConsoleControl console([](const char*) -> bool { std::_Exit(7); });
+    const ConsoleControl console([]() -> bool { std::_Exit(7); });
     for (const int end : {input[1], output[0]}) close(end);
     for (;;) pause();
   };
@@ -134,7 +125,7 @@ TEST(ConsoleControlDeathTest, DoesNotWaitForeverForItsReader) {
     if (pipe(ends)) return;
     dup2(ends[1], STDOUT_FILENO);
     {
-      ConsoleControl console([](const char*) { return true; });
+      ConsoleControl console([] { return true; });
       console.setQuiet();
       std::thread([] { std::raise(SIGTERM); }).detach();
       while (std::puts("Is anybody there?") >= 0) {

@@ -177,11 +177,10 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   // Errors that occur before the user stops the run don't count, because the user has seen them. Those that
   // occur while its results are saved do.
   uint64_t seenErrors = 0;
-  scx::ConsoleControl console([&](const char* limit) {
+  scx::ConsoleControl console([&] {
     auto& simulation = scx::getSimulationEngine();
-    kt::TaskQueue::instance().post([&simulation, &seenErrors, limit] {
-      if (limit) return simulation.failAtLimit(limit);
-      seenErrors = countErrors();
+    kt::TaskQueue::instance().post([&simulation, &seenErrors] {
+      if (!simulation.isEnding()) seenErrors = countErrors();
       simulation.requestShutdown();
     });
     return simulation.hasStarted();
@@ -193,6 +192,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   scheduler.setGlobalQuantum(inTicks(startup.quantum.value_or(10000)));
   scheduler.setMinSyncLatency(inTicks(startup.minSyncLatency.value_or(100)));
   auto& settings = scx::getSimulationEngine().settings;
+  settings.ownsProcess = true;
   if (startup.quantum) settings.globalQuantum = scheduler.getGlobalQuantum();
   if (startup.minSyncLatency) settings.minSyncLatency = scheduler.getMinSyncLatency();
 

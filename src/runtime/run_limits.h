@@ -1,29 +1,29 @@
 // Ends a run that exceeds the user's limits for CPU time or wall-clock time.
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <thread>
 
+#include "runtime/run_settings.h"
+
 namespace scx {
 
-inline constexpr char kRunTimeExceeded[] = "Run time has been exceeded.";
-inline constexpr char kCpuTimeExceeded[] = "CPU time has been exceeded.";
-
-/// While it exists, the process gets SIGPROF after `cpuTimeLimit` seconds of CPU time, and SIGALRM after
-/// `runTimeLimit` seconds, both again every 10 s. ConsoleControl handles them. Programs that embed the
-/// platform can do without one: then a thread calls `stop` instead, once. Negative: no limit.
+/// Calls `stop`, on a thread of its own, when a limit of the settings is exceeded. If the run owns the
+/// process, output that nobody reads no longer blocks it from then on. And if the run still hasn't ended
+/// after `patience`, it hangs, and the process ends at once.
 class RunLimits {
  public:
-  RunLimits(double cpuTimeLimit, double runTimeLimit, std::function<void(const char* limit)> stop = {});
-  ~RunLimits();
-  RunLimits(const RunLimits&) = delete;
+  RunLimits(const RunSettings& settings, std::function<void(const char* limit)> stop,
+            std::chrono::duration<double> patience = std::chrono::seconds(10));
 
-  /// Call this when the run has ended. What is left to do isn't limited. But once the run time limit has
-  /// passed, output that nobody reads no longer blocks the process.
-  void endRun();
+  /// Call this when the run has ended. Saving its results isn't limited.
+  void endRun() { hasEnded_ = true; }
 
  private:
-  std::jthread limitWatcher_, outputWatcher_;
+  std::atomic<bool> hasEnded_ = false;
+  std::jthread watcher_;
 };
 
 }  // namespace scx

@@ -46,6 +46,8 @@ struct RunSettings {
   double runTimeLimit = -1;       // seconds of wall-clock time; negative for none
   uint64_t cycleLimit = 0;        // 0 for none
   double simulatedTimeLimit = 0;  // seconds of simulated time; 0 for none
+  /// Whether a run that hangs after a limit can end the process. False inside other programs.
+  bool ownsProcess = false;
 
   uint16_t sorelMinPort = 7100;
   uint16_t sorelMaxPort = 7163;

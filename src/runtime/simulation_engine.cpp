@@ -293,6 +293,7 @@ void SimulationEngine::reset() {
 }
 
 void SimulationEngine::failAtLimit(const char* reason) {
+  if (isEnding()) return;  // the user or the program was faster
   auto& report = getReportHandler();
   report.setQuiet(false);  // users must know why the run fails, even with --quiet
   report.info("Simulation is stopping. Reason", "%s", reason);
@@ -321,7 +322,7 @@ void SimulationEngine::startLimits() {
   const auto stop = [this](const char* limit) {
     kt::TaskQueue::instance().post([this, limit] { failAtLimit(limit); });
   };
-  limits_ = std::make_unique<RunLimits>(settings.cpuTimeLimit, settings.runTimeLimit, stop);
+  limits_ = std::make_unique<RunLimits>(settings, stop);
 }
 
 void SimulationEngine::startRun() {
