@@ -53,16 +53,10 @@ void HostBridgeComponent::onBuilt() {
   } else if (!interfaceName.empty()) {
     backend_ = std::make_unique<VEPTun>(*this, receive, interfaceName);
   }
-  // A peer may take turns with the target: at the start of a turn, each of them has received everything that
-  // the other one has sent. Bindings with a call's id come first, so the peer is only told about the stop
-  // after that.
-  const auto catchUp = [this](const kt::CallId&) {
+  const auto catchUp = [this] {
     if (backend_) backend_->catchUp();
   };
-  execution_.callbackModeChangeRun.addCallIdBinding(catchUp);
-  execution_.callbackModeChangeStop.addCallIdBinding(catchUp);
-  if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
-    execution_.connectTo(engine->findPort("kumoExec"));
+  turns_.exchange(*this, catchUp, catchUp);
   debugView().AddRegister({.name = "actualUserNetPorts",
                            .description = "Listening ports exposed in user-mode networking.",
                            .display = eslapi::KUMO_REGTYPE_STRING,

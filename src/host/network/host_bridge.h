@@ -5,7 +5,7 @@
 #include <string>
 
 #include "components/component_type.h"
-#include "components/view/execution_control.h"
+#include "components/view/turns.h"
 #include "framework/ports.h"
 #include "host/network/vep_backend.h"
 
@@ -36,7 +36,7 @@ class HostBridgeComponent final : public kt::WroughtComponent {
 
   kt::VirtualEthernet eth;
   kt::ValueState_64 state;
-  kt::KUMOExecutionControlProtocolWroughtTool execution_;
+  kt::Turns turns_;
 
   uint32_t offload_ = 0;        // the initial setting, which can be given at creation
   uint64_t selectedState_ = 0;  // the number of the setting that the next access is for; 0: none

@@ -35,14 +35,8 @@ void TelnetTerminal::onBuilt() {
                                      .telnet = mode == "telnet",
                                      .quiet = quiet});
   if (start_telnet) socket_->enableFlowControl();  // the target must wait for the terminal program
-
-  // Transfers input before each run, and output after each stop. A client that also steps the simulation then
-  // finds each byte in the same step every time. Bindings with a call's id come first, so the serial port
-  // finds the input, and the client is only told about the stop after the transfer.
-  execution_.callbackModeChangeRun.addCallIdBinding([this](const kt::CallId&) { socket_->fetchInput(); });
-  execution_.callbackModeChangeStop.addCallIdBinding([this](const kt::CallId&) { socket_->flushOutput(); });
-  if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
-    execution_.connectTo(engine->findPort("kumoExec"));
+  turns_.exchange(
+      *this, [this] { socket_->fetchInput(); }, [this] { socket_->flushOutput(); });
 }
 
 void TelnetTerminal::transmit(uint16_t value) {

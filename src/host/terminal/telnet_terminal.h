@@ -6,7 +6,7 @@
 #include <string>
 
 #include "components/component_type.h"
-#include "components/view/execution_control.h"
+#include "components/view/turns.h"
 #include "framework/ports.h"
 #include "host/terminal/socket_io.h"
 
@@ -32,7 +32,7 @@ class TelnetTerminal final : public kt::WroughtComponent {
   void launchClientOnce();
 
   kt::SerialData serial;
-  kt::KUMOExecutionControlProtocolWroughtTool execution_;
+  kt::Turns turns_;
   std::string mode;
   std::string terminal_command;
   uint32_t start_port = 0;

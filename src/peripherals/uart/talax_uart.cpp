@@ -80,9 +80,7 @@ void TALAX_UART::onBuilt() {
   control().idle.addBinding([this] {
     if (outFile_) std::fflush(outFile_.get());
   });
-  execution_.callbackModeChangeRun.addBinding([this] { checkEarly(); });
-  if (kt::Component* engine = getContext() ? getContext()->getSimulationEngine() : nullptr)
-    execution_.connectTo(engine->findPort("kumoExec"));
+  turns_.lookForInput(*this, [this] { checkSoon(); });
 }
 
 void TALAX_UART::onReset(int) {
@@ -151,11 +149,13 @@ void TALAX_UART::writeBaudDivisor(uint8_t value) {
 
 void TALAX_UART::startTimer() {
   silence_ = 0;
-  if (!timer.isSet()) {
-    timer.set(kTicksPerCharacter);
-  } else if (const uint32_t left = timer.remaining(); left > kTicksPerCharacter) {
-    timer.set((left - 1) % kTicksPerCharacter + 1);  // until the current character time ends
-  }
+  timer.isSet() ? checkSoon() : timer.set(kTicksPerCharacter);
+}
+
+/// Moves the next check of the line to the end of the current character time.
+void TALAX_UART::checkSoon() {
+  const uint32_t left = timer.remaining();
+  if (left > kTicksPerCharacter) timer.set((left - 1) % kTicksPerCharacter + 1);
 }
 
 // ---- Interrupts
@@ -198,26 +198,17 @@ void TALAX_UART::endSilence() {
   if (charactersPerCheck() > 1 && timer.isSet()) startTimer();
 }
 
-/// At the start of a run: a client that takes turns with the target expects its input to arrive in this turn,
-/// even after a long silence.
-void TALAX_UART::checkEarly() {
-  if (charactersPerCheck() == 1 || !timer.isSet() || !canReceive()) return;
-  receive();
-  if (silence_ == 0) timer.set(kTicksPerCharacter);
-}
-
 uint32_t TALAX_UART::characterTime() {
   silence_ += charactersPerCheck();
   if (silence_ == kFlushDelay && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
-  if (canReceive()) receive();
+  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
   return charactersPerCheck() * kTicksPerCharacter;
 }
 
-bool TALAX_UART::canReceive() const {
+bool TALAX_UART::holdsInputBack() const {
   // Input waits on the host and isn't lost, unless software wants to know about overruns of a live line.
-  const bool waits = receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
-  return (control_ & kReceiveEnable) && !receiveOverrun_ && !waits;
+  return receiveFull_ && (script_.isActive() || !isEnabled(ReceiveOverrun));
 }
 
 void TALAX_UART::transmit() {

@@ -7,7 +7,7 @@
 
 #include "bus/register_bank.h"
 #include "components/component_type.h"
-#include "components/view/execution_control.h"
+#include "components/view/turns.h"
 #include "framework/ports.h"
 #include "peripherals/uart/serial_script.h"
 #include "peripherals/uart/text_watch.h"
@@ -37,13 +37,13 @@ class TALAX_UART final : public kt::WroughtComponent {
   void writeBaudDivisor(uint8_t value);
 
   void startTimer();
+  void checkSoon();
   uint32_t charactersPerCheck() const;
   void endSilence();
-  void checkEarly();
   uint32_t characterTime();
   void transmit();
   void receive();
-  bool canReceive() const;
+  bool holdsInputBack() const;
   uint16_t nextInput();
 
   kt::Signal& line(Interrupt interrupt);
@@ -71,7 +71,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   kt::SerialData serial_out;
   kt::TimerControl timer;
   kt::ClockRateControl rate;
-  kt::KUMOExecutionControlProtocolWroughtTool execution_;
+  kt::Turns turns_;
 
   uint32_t data_ = 0;  // what software reads next
   uint32_t control_ = 0;
