@@ -143,11 +143,11 @@ size_t SocketConnection::trySend(std::string_view bytes) {
   return descriptor() < 0 ? 0 : write(bytes);
 }
 
-unsigned SocketConnection::packetsOnTheWay() const {
+bool SocketConnection::hasRoomFor(unsigned packets) const {
   tcp_info info{};
   socklen_t size = sizeof info;
   getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
-  return info.tcpi_unacked;
+  return info.tcpi_unacked == 0 || info.tcpi_unacked + packets <= info.tcpi_snd_cwnd;
 }
 
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken

@@ -62,8 +62,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   /// Sends as much as the socket takes at once, and returns how much that was. If it wasn't everything,
   /// onDrained is called later.
   size_t trySend(std::string_view bytes);
-  /// How many packets the peer's host hasn't confirmed yet.
-  unsigned packetsOnTheWay() const;
+  /// Whether the host can send this many packets before the peer's host has confirmed earlier ones.
+  bool hasRoomFor(unsigned packets) const;
   /// Ends the connection when all output was sent, or when the peer has read none of it for 5 s.
   void close();
   /// Adds everything that the peer has sent so far to `input`: not just up to `inputLimit`, but up to 16 MiB.

@@ -19,9 +19,6 @@ constexpr size_t kOutputReserve = size_t{1} << 20;  // for new bytes until the l
 // something.
 constexpr size_t kMostInput = size_t{16} << 20;
 constexpr auto kPumpInterval = 1ms;  // the simulation wakes the loop no more often than this
-// While a client reads nothing, the host only sends some ten packets in 40 ms. The last two are for
-// flushOutput().
-constexpr unsigned kMostPackets = 8;
 
 }  // namespace
 
@@ -212,11 +209,15 @@ void SocketIO::sendOutput() {
 }
 
 void SocketIO::pump() {
-  const bool waits = client_ && client_->packetsOnTheWay() >= kMostPackets && transmitted_.used() < limit();
-  if (!waits) sendOutput();
-  if (!waits && transmitted_.written() == pumped_) {
-    pumping_ = false;  // from now on, transmit() wakes the loop, unless it has just missed this
-    if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
+  // A client that reads nothing confirms packets late, and until then, the host only sends some ten. This
+  // leaves two of them to flushOutput().
+  const bool waits = client_ && !client_->hasRoomFor(3) && transmitted_.used() < limit();
+  if (!waits) {
+    sendOutput();
+    if (transmitted_.written() == pumped_) {
+      pumping_ = false;  // from now on, transmit() wakes the loop, unless it has just missed this
+      if (transmitted_.written() == pumped_ || pumping_.exchange(true)) return;
+    }
   }
   pumped_ = transmitted_.written();
   loop_.after(kPumpInterval, [this] { pump(); });
