@@ -57,6 +57,8 @@ TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record) const {
   const auto& [type, offset] = fields_[i];
   const uint8_t* const data = record + offset;
   const bool isSigned = type->fieldType() == FieldType::Signed;
+  if (type->fieldType() == FieldType::Float)
+    return type->fieldSize() == sizeof(float) ? TraceValue(load<float>(data)) : load<double>(data);
   switch (type->fieldSize()) {
     case 1: {
       TraceValue value = isSigned ? TraceValue(load<int8_t>(data)) : TraceValue(load<uint8_t>(data));
@@ -69,7 +71,7 @@ TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record) const {
     case 4:
       return isSigned ? TraceValue(load<int32_t>(data)) : TraceValue(load<uint32_t>(data));
     case 8:
-      return load<uint64_t>(data);
+      return isSigned ? TraceValue(load<int64_t>(data)) : TraceValue(load<uint64_t>(data));
   }
   const uint16_t length = load<uint16_t>(data - sizeof(uint16_t));
   const bool isText = type->fieldType() == FieldType::Text;

@@ -34,9 +34,9 @@ struct TraceValue {
   TraceValue() = default;
   template <class T>
   requires std::integral<T> || std::is_enum_v<T> TraceValue(T value)
-      : number(static_cast<uint64_t>(value)) {}  // a signed one keeps its sign in 64 bits
-  TraceValue(float value) : number(std::bit_cast<uint32_t>(value)) {}
-  TraceValue(double value) : number(std::bit_cast<uint64_t>(value)) {}
+      : number(static_cast<uint64_t>(value)), real(static_cast<double>(value)) {}
+  TraceValue(float value) : number(std::bit_cast<uint32_t>(value)), real(value) {}
+  TraceValue(double value) : number(std::bit_cast<uint64_t>(value)), real(value) {}
   TraceValue(std::string_view text) : data(text.data(), text.size()) {}
   TraceValue(std::span<const uint8_t> bytes)
       : data(reinterpret_cast<const char*>(bytes.data()), bytes.size()) {}
@@ -51,16 +51,15 @@ struct TraceValue {
       return data;
     } else if constexpr (isData<T>) {
       return {reinterpret_cast<const uint8_t*>(data.data()), data.size()};
-    } else if constexpr (std::is_same_v<T, float>) {
-      return std::bit_cast<float>(static_cast<uint32_t>(number));
-    } else if constexpr (std::is_same_v<T, double>) {
-      return std::bit_cast<double>(number);
+    } else if constexpr (std::is_floating_point_v<T>) {
+      return static_cast<T>(real);
     } else {
       return static_cast<T>(number);
     }
   }
 
-  uint64_t number = 0;
+  uint64_t number = 0;  // a negative one keeps its sign in 64 bits; of a floating-point number, the bits
+  double real = 0;      // the same number for listeners that take a `double`
   std::string_view data;
 };
 

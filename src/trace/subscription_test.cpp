@@ -13,17 +13,21 @@ TEST(TraceSubscription, GetsTheFieldsThatItNamesInTheirOrderThere) {
       "ALL", "", {{"ID", ""}, {"TEXT", "", 20}, {"SHARE", ""}, {"DATA", "", 4}, {"DELTA", ""}}};
   const uint8_t data[] = {7, 8};
   std::string log;
+  double sum = 0;
   {
     const TraceSubscription reversed(source, {"DELTA", "DATA", "SHARE", "TEXT"},
                                      [&](int delta, Bytes bytes, double share, std::string_view text) {
                                        log += std::to_string(delta) + " " + std::to_string(bytes[1]) + " " +
                                               std::to_string(share) + " " + std::string(text) + "\n";
                                      });
+    const TraceSubscription numbers(source, {"ID", "DELTA", "SHARE"},
+                                    [&](double id, float delta, float share) { sum = id + delta + share; });
     source.fire(1, "one", 0.5, data, -3);
   }
   EXPECT_FALSE(source.isActive());
   source.fire(2, "two", 0, data, 0);
   EXPECT_EQ(log, "-3 8 0.500000 one\n");
+  EXPECT_EQ(sum, 1 - 3 + 0.5);
 
   EXPECT_THROW(TraceSubscription(source, {"NAME"}, [](int) {}), std::invalid_argument);
   EXPECT_THROW(TraceSubscription(source, {"TEXT"}, [](int) {}), std::invalid_argument);

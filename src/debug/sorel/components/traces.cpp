@@ -1,6 +1,5 @@
 #include "debug/sorel/components/parts.h"
 
-#include <bit>
 #include <cstring>
 #include <iostream>
 
@@ -77,9 +76,7 @@ class TraceEventSource final : public SorelEventSource {
         fields.emplace_back(name, static_cast<int64_t>(value.number));
         return;
       case kt::FieldType::Float:
-        fields.emplace_back(name, field.fieldSize() == sizeof(float)
-                                      ? std::bit_cast<float>(static_cast<uint32_t>(value.number))
-                                      : std::bit_cast<double>(value.number));
+        fields.emplace_back(name, value.real);
         return;
       default:
         break;
