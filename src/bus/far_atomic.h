@@ -63,4 +63,10 @@ struct Operation {
   bool serviced = false;
 };
 
+/// How an access has ended, for traces: an atomic operation contains its own result.
+inline tq::Tx_Result resultOf(const tq::DataTransferRecord& record, tq::Tx_Result result) {
+  const Operation* const atomic = record.atomic();
+  return atomic && atomic->serviced ? atomic->response : result;
+}
+
 }  // namespace far_atomic

@@ -68,11 +68,7 @@ Field operationField(std::span<const Operation> excluded) {
 enum class Response : uint8_t { OK, EXOKAY, SLVERR, DECERR };
 
 Response responseOf(Tx_Result result, const DataTransferRecord& record, bool isExclusive) {
-  // An atomic operation contains its own result.
-  if (const far_atomic::Operation* atomic = record.atomic(); atomic && atomic->serviced) {
-    result = atomic->response;
-  }
-  switch (result) {
+  switch (far_atomic::resultOf(record, result)) {
     case Tx_Result::OK:
       return isExclusive ? Response::EXOKAY : Response::OK;
     case Tx_Result::EXABORT:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "bus/far_atomic.h"
 #include "components/checkpoint.h"
 #include "components/view/kumo_base.h"
 
@@ -360,6 +361,7 @@ void TQBusExclusiveMonitor::traceTransaction(TransactionType type, const Master&
                                              const DownstreamRequest<Access>& request, Tx_Result result) {
   if (!transactionTrace_.isActive()) return;
   const DataTransferRecord& record = *request.record;
+  result = far_atomic::resultOf(record, result);
   uint64_t data = 0;
   if (record.beatSize() <= sizeof data && record.beats > 0)
     std::memcpy(&data, record.data, record.beatSize());

@@ -72,7 +72,8 @@ TEST_P(ExclusiveMonitor, Decides) {
 
   slave_config_t config{.atomicsServed = true};
   shared.ram.configure(&config);
-  test::EventLog log(dynamic_cast<kt::WroughtComponent&>(*board->findChild("monitor")), "GLOBAL_MONITOR");
+  auto& monitor = dynamic_cast<kt::WroughtComponent&>(*board->findChild("monitor"));
+  test::EventLog log(monitor, "GLOBAL_MONITOR"), transactions(monitor, "MONITOR_TRANSACTION");
 
   uint32_t number = 0;
   for (const Step& step : GetParam().steps) {
@@ -85,8 +86,9 @@ TEST_P(ExclusiveMonitor, Decides) {
       std::unique_ptr<RandomContextTransactionGenerator> any(
           controls[step.master]->createRandomContextTransactionGenerator());
       auto add = far_atomic::Operation::of<uint32_t>(far_atomic::far_atomic_op_t::Add, 1);
-      log.take();
+      log.take(), transactions.take();
       EXPECT_TRUE(any->atomic(plain[step.master]->attributes(), step.address, add));
+      EXPECT_TRUE(transactions.take().back().ends_with("RESPONSE=1"));
       const auto events = log.take();
       ASSERT_EQ(events.size(), step.succeeds);
       for (const std::string& event : events) EXPECT_TRUE(event.ends_with("TRIGGER=7")) << event;
