@@ -253,6 +253,19 @@ TEST(RegisterBank, HasNarrowRegistersSideBySide) {
   EXPECT_EQ(read(0x16, 1), 0x1122u);
 }
 
+TEST(RegisterBank, KeepsTheBitsThatAWriteDoesNotReach) {
+  uint64_t wide = 0x1111111122222222;
+  kt::ComponentType type = test::TestDevice::type();
+  type.registers = {
+      {0x10, "WIDE", [&wide](test::TestDevice&) -> uint64_t& { return wide; }, "", {.bits = 64}}};
+  const auto device = type.instantiate("device");
+  RegisterBank bank(*device);
+  uint32_t written = 0x33333333;
+  DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&written), .widthCode = 2};
+  EXPECT_EQ(bank.write({0x10, &record}), Tx_Result::OK);
+  EXPECT_EQ(wide, 0x1111111133333333u);
+}
+
 TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
   Bus port;
   port.connectTo(*board->lookupPort("outer.tqbus_s"));

@@ -123,7 +123,8 @@ Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();
-  if (row) row->write(device_, transaction.writtenData());
+  const uint64_t reached = transaction.size() > 4 ? ~uint64_t{0} : 0xFFFFFFFF;
+  if (row) row->write(device_, transaction.writtenData(), reached);
   attributes_ = &kNoAccess;
   accessSize_ = 4;
   return Tx_Result::OK;

@@ -121,8 +121,10 @@ struct Register : RegisterDetails {
   }
 
   uint64_t read(WroughtComponent& component) const { return access.read ? access.read(component) : 0; }
-  eslapi::KUMOReturn_t write(WroughtComponent& component, uint64_t value) const {
-    return access.write ? access.write(component, value, writable) : eslapi::KUMOReturn_t{};
+  /// `reached` has the bits that the access can change.
+  eslapi::KUMOReturn_t write(WroughtComponent& component, uint64_t value,
+                             uint64_t reached = ~uint64_t{0}) const {
+    return access.write ? access.write(component, value, writable & reached) : eslapi::KUMOReturn_t{};
   }
 
   uint32_t offset;
