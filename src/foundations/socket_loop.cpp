@@ -143,13 +143,6 @@ size_t SocketConnection::trySend(std::string_view bytes) {
   return descriptor() < 0 ? 0 : write(bytes);
 }
 
-bool SocketConnection::hasRoomFor(unsigned packets) const {
-  tcp_info info{};
-  socklen_t size = sizeof info;
-  getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
-  return info.tcpi_unacked == 0 || info.tcpi_unacked + packets <= info.tcpi_snd_cwnd;
-}
-
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
 /// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {
@@ -218,6 +211,13 @@ std::string LoopSocket::peerAddress() const {
   char host[INET6_ADDRSTRLEN + IF_NAMESIZE] = "", port[6] = "";
   getnameinfo(&address.any, size, host, sizeof host, port, sizeof port, NI_NUMERICHOST | NI_NUMERICSERV);
   return formatText(address.any.sa_family == AF_INET6 ? "[%s]:%s" : "%s:%s", host, port);
+}
+
+bool LoopSocket::mustSavePackets() const {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
+  return info.tcpi_unacked > 0 && info.tcpi_unacked + 3 > info.tcpi_snd_cwnd;
 }
 
 short SocketConnection::wanted() const {

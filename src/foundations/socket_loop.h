@@ -35,6 +35,9 @@ class LoopSocket {
 
   int descriptor() const { return socket_.get(); }
   std::string peerAddress() const;  // "127.0.0.1:40312" or "[::1]:40312"
+  /// A peer that reads nothing confirms packets late, and until then, the host only sends some ten. If this is
+  /// true, two at most are left, which should be kept for the end of a turn.
+  bool mustSavePackets() const;
 
  private:
   FileDescriptor socket_;
@@ -62,8 +65,6 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   /// Sends as much as the socket takes at once, and returns how much that was. If it wasn't everything,
   /// onDrained is called later.
   size_t trySend(std::string_view bytes);
-  /// Whether the host can send this many packets before the peer's host has confirmed earlier ones.
-  bool hasRoomFor(unsigned packets) const;
   /// Ends the connection when all output was sent, or when the peer has read none of it for 5 s.
   void close();
   /// Adds everything that the peer has sent so far to `input`: not just up to `inputLimit`, but up to 16 MiB.

@@ -474,6 +474,23 @@ TEST_F(NetworkTest, AnswersWithoutWaitingForTheHostsThreads) {
   }
 }
 
+TEST_F(NetworkTest, ServersThatTakeTurnsFindEverythingAtTheStop) {
+  introduce();
+  kt::SocketLoop loop("server");
+  std::promise<kt::FileDescriptor> accepted;
+  const uint16_t port = loop.listen(kHost, 0, [&accepted](uint32_t, uint16_t, kt::FileDescriptor client) {
+    accepted.set_value(std::move(client));
+  });
+  Connection connection{*this, kHost, port};
+  connection.window = 500;
+  connection.open();
+  const kt::FileDescriptor server = accepted.get_future().get();
+  for (int i = 0; i < 100; ++i) connection.send(Segment::ACK | (i % 3 ? Segment::PSH : 0), "x");
+  engine.port.callbackModeChangeStop();
+  char data[200];
+  EXPECT_EQ(recv(server.get(), data, sizeof data, MSG_DONTWAIT), 100);
+}
+
 TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {
   introduce();
   kt::SocketLoop loop("server");

@@ -120,10 +120,11 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
 
 std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host, int bufferSize) {
   kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  // If the target reads nothing, the host shouldn't buffer more data than the target itself could.
-  for (const int buffer : {SO_RCVBUF, SO_SNDBUF}) {
-    setsockopt(socket.get(), SOL_SOCKET, buffer, &bufferSize, sizeof bufferSize);
-  }
+  // If the target reads nothing, the host shouldn't buffer more data than the target itself could. But what
+  // the target sends must leave our own buffer.
+  const int sendBuffer = std::max(bufferSize, static_cast<int>(options_.sendBuffer));
+  setsockopt(socket.get(), SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
+  setsockopt(socket.get(), SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
   const sockaddr_in address{
       .sin_family = AF_INET, .sin_port = htons(key.remotePort), .sin_addr = {htonl(host)}, .sin_zero = {}};
   const bool isUnderWay =
@@ -151,6 +152,10 @@ void TCP::accept(ConnectionKey key, kt::FileDescriptor socket) {
 void TCP::abort(const ConnectionKey& key) {
   const auto found = connections_.find(key);
   if (found != connections_.end()) std::shared_ptr(found->second)->end();
+}
+
+void TCP::flush() {
+  for (const auto& [key, connection] : std::map(connections_)) connection->flush();
 }
 
 void TCP::output(const ConnectionKey& key, const Segment& segment) {

@@ -60,6 +60,8 @@ class TCP {
   void accept(ConnectionKey key, kt::FileDescriptor socket);
   /// Ends a connection, if it exists, without telling the target.
   void abort(const ConnectionKey& key);
+  /// Sends what waits for more data, to the target and to the host.
+  void flush();
 
  private:
   class Connection;

@@ -28,6 +28,12 @@ int windowShiftFor(size_t buffer) {
   return shift;
 }
 
+/// Lets the socket send what waits for more data, and from now on each piece at once.
+void sendAtOnce(int socket) {
+  const int on = 1;
+  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
 /// Sets whether closing the socket resets the host's connection.
 void setReset(int socket, bool isOn) {
   const linger setting{.l_onoff = isOn, .l_linger = 0};
@@ -45,7 +51,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
-  setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // don't wait for more data
+  sendAtOnce(descriptor());
   setReset(descriptor(), true);
 }
 
@@ -277,8 +283,9 @@ void TCP::Connection::sendToHost() {
   stop(Forwarding);
   const bool isUrgent = urgentToHost_ > 0;
   const size_t size = isUrgent ? std::min(urgentToHost_, toHost_.size()) : toHost_.size();
-  ssize_t count =
-      size ? send(descriptor(), toHost_.data(), size, MSG_NOSIGNAL | (isUrgent ? MSG_OOB : 0)) : 0;
+  // With MSG_MORE, data wait in the socket until the peer confirms a packet, or until flush().
+  const int flags = (isUrgent ? MSG_OOB : 0) | (mustSavePackets() ? MSG_MORE : 0);
+  ssize_t count = size ? send(descriptor(), toHost_.data(), size, MSG_NOSIGNAL | flags) : 0;
   if (count < 0 && !isTemporary(errno)) return refuse();
   count = std::max<ssize_t>(count, 0);
   toHost_.erase(0, count);
@@ -319,6 +326,13 @@ void TCP::Connection::serveTimers() {
   }
   sendToTarget();
   afterChange();
+}
+
+void TCP::Connection::flush() {
+  for (const Timer timer : {Acknowledgement, Forwarding})
+    if (isRunning(timer)) start(timer, 0);
+  serveTimers();
+  sendAtOnce(descriptor());
 }
 
 void TCP::Connection::afterChange() {

@@ -26,6 +26,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void connectFailed(int error);
   /// Ends the connection without telling the target.
   void end();
+  void flush();
 
   short wanted() const override;
   void ready(short events) override;

@@ -33,6 +33,7 @@ class UserNet final : public VEPBackend {
  private:
   void onStart() override;
   void onStopped() override { stack_.reset(); }
+  void flush() override { stack_->tcp.flush(); }
   void takeFrames();
   void forwardPorts();
   uint16_t listen(UserNetProxy::Address host, uint16_t port, UserNetProxy::Address target,

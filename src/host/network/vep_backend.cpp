@@ -24,7 +24,7 @@ void VEPBackend::awaitAnswer() {
 void VEPBackend::catchUp() {
   constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
   for (int round = 0; loop_ && round < kMostRounds; ++round) {
-    loop_->catchUp([] {});
+    loop_->catchUp([this] { flush(); });
     if (!deliver()) return;
   }
 }

@@ -41,6 +41,7 @@ class VEPBackend {
  protected:
   virtual void onStart() = 0;  // the loop exists, and is idle
   virtual void onStopped() {}  // the loop has ended
+  virtual void flush() {}      // on the loop's thread: sends what waits for more data
 
   kt::SocketLoop& loop() { return *loop_; }
   /// Prints a message of the owner.

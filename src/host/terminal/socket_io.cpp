@@ -209,9 +209,7 @@ void SocketIO::sendOutput() {
 }
 
 void SocketIO::pump() {
-  // A client that reads nothing confirms packets late, and until then, the host only sends some ten. This
-  // leaves two of them to flushOutput().
-  const bool waits = client_ && !client_->hasRoomFor(3) && transmitted_.used() < limit();
+  const bool waits = client_ && client_->mustSavePackets() && transmitted_.used() < limit();
   if (!waits) {
     sendOutput();
     if (transmitted_.written() == pumped_) {
