@@ -89,9 +89,10 @@ Stop Core::step() {
 }
 
 void Core::runNext() {
-  const bool passes = pc == passBreakpointAt_;  // false if an interrupt has led elsewhere
-  if (const Op* single = findDecoded(pc, 1)) enter(single, 0);
-  if (passes) passBreakpointAt_ = kNoAddress;
+  const Op* const single = findDecoded(pc, 1);
+  if (!single) return;
+  if (pc == passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // not if an interrupt has led elsewhere
+  enter(single, 0);
 }
 
 uint32_t Core::nextInstruction() {

@@ -153,7 +153,7 @@ bool Core::breakpointInstruction(const Op& op) {
   if (answer)
     x[10] = *answer;
   else if (isCall)
-    ++remaining_;  // no instruction ran
+    ++remaining_, passBreakpoint();  // no instruction ran, and the next run repeats this one
   else
     trap(Cause::Breakpoint, pc);
   return answer.has_value();

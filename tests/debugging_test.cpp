@@ -435,7 +435,7 @@ TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
   const kt::FileDescriptor former(dup(STDIN_FILENO));
   dup2(keyboard[0], STDIN_FILENO);
   debug("processor/programs/O2/console.elf", [&] {
-    cpu->KUMOXfaceAddCallback(&debugger, only({KUMO_CB_AppliOutput}).data());
+    cpu->KUMOXfaceAddCallback(&debugger, only({KUMO_CB_AppliOutput, KUMO_CB_ModeChange}).data());
     const auto waitFor = [&](const char* text) {
       const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
       for (bool isThere = false; !isThere && std::chrono::steady_clock::now() < limit;)
@@ -443,6 +443,11 @@ TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
     };
     cpu->KUMOExecContinue();
     waitFor("> ");
+    const uint32_t passed = setBreakpoint({}, cpu->KUMOGetPC());
+    cpu->KUMOExecStop();
+    EXPECT_EQ(debugger.waitForStop(), 0u) << "the program still waits behind it";
+    cpu->KUMOExecContinue();
+    cpu->KUMOBptClear(passed);
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
     client.call(processorOf(client), "semihosting_provideInputData",
                 {{"fDes", 0u}, {"data", sorel::Words{0x0a656e6f}}, {"size", 4u}});
