@@ -41,16 +41,10 @@ bool isRepeated(int signal, const siginfo_t& info) {
   if ((signal == SIGHUP || signal == SIGPIPE) && requests > 0) return true;
   // `timeout` sends its signal to the program, and then to the whole process group. It also passes on a
   // Ctrl-C that the program has already received from the terminal.
-  using Clock = std::chrono::steady_clock;
-  static std::atomic<Clock::time_point> latest;
-  const auto now = Clock::now();
-  if (info.si_code != SI_USER) {  // it wasn't sent by a process
-    latest = now;
-    return false;
-  }
-  auto earlier = latest.load();
-  // Two signals can arrive on different threads at the same time.
-  return now - earlier < std::chrono::milliseconds(200) || !latest.compare_exchange_strong(earlier, now);
+  static std::atomic<std::chrono::steady_clock::time_point> latest;
+  const auto now = std::chrono::steady_clock::now(), earlier = latest.exchange(now);
+  const bool isSentByProcess = info.si_code == SI_USER;
+  return isSentByProcess && now - earlier < std::chrono::milliseconds(200);
 }
 
 void takeSignal(int signal, siginfo_t* info, void*) {

@@ -107,6 +107,7 @@ TEST(ConsoleControlDeathTest, StopsWithItsReaderEvenIfSigpipeWasIgnoredAndBlocke
 TEST(ConsoleControlDeathTest, StopsWhenTheOtherEndsOfItsStreamsClose) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [] {
+    std::signal(SIGHUP, SIG_DFL);  // `nohup` may have started the tests
     int input[2], output[2];
     if (pipe(input) || pipe(output)) return;
     dup2(input[0], STDIN_FILENO);
