@@ -126,7 +126,7 @@ TEST(Plugins, CanBeAsSimpleAsTheInterfaces) {
     EXPECT_TRUE(has(result.output, output)) << result.output;
   }
   const auto result = run({"--plugin", "|loud|a=" + plugin, "--plugin", "a=" + kFaulty, "--plugin",
-                           "b=" + plugin, "--list-instances", "--allow-debug-plugin"});
+                           "b=<<exec_path>>parameters_only.so", "--list-instances", "--allow-debug-plugin"});
   EXPECT_TRUE(has(result.output, "TRACE.a 1\n")) << result.output;
   EXPECT_TRUE(has(result.output, ": TRACE.a ")) << result.output;
   EXPECT_TRUE(has(result.output, ": TRACE.b ")) << result.output;

@@ -163,9 +163,6 @@ void PluginManager::load(const std::string& text, const Settings& settings) {
     file = request.file;
     if (areCreated_) throw std::runtime_error("It comes too late: the other plug-ins already exist.");
     request.settings.insert(request.settings.end(), settings.begin(), settings.end());
-    // A library is asked for its factory only once, because some fill their list of parameters then.
-    if (const auto known = std::ranges::find(plugins_, request.file, &Plugin::file); known != plugins_.end())
-      return add(known->factory, request.file, request.instance, request.settings);
     if (!request.builtIn.empty()) {
       const auto found = builtIn.find(request.builtIn);
       if (found == builtIn.end()) throw std::runtime_error(kNoEntryPoint);
@@ -202,13 +199,14 @@ void PluginManager::add(QTR::v0::PluginFactory& factory, const std::string& file
   applySettings(plugins_.back(), settings);
 }
 
-QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library,
-                                                   const std::string& path) const {
+QTR::v0::PluginFactory& PluginManager::findFactory(const DynamicLibrary& library, const std::string& path) {
   const auto getInterface = library.getSymbol<eslapi::KUInterface*()>("GetKUInterface");
   if (!getInterface && openSorelPlugin && library.getSymbol<void()>("sorelInitPlugin"))
     return openSorelPlugin(path);
   if (!getInterface) throw std::runtime_error(kNoEntryPoint);
-  eslapi::KUInterface* const entry = getInterface();
+  const auto [known, isNew] = entries_.try_emplace(getInterface);
+  if (isNew) known->second = getInterface();
+  eslapi::KUInterface* const entry = known->second;
   if (!entry) throw std::runtime_error("Plugin's GetKUInterface method did return a 0 pointer.");
   if (auto* factory = eslapi::obtain<QTR::v0::PluginFactory>(entry)) return *factory;
   throw std::runtime_error("Plugin does not implement a PluginFactory method.");

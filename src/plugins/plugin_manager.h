@@ -78,7 +78,7 @@ class PluginManager {
     std::unique_ptr<eslapi::KUMO> parameterView = nullptr;  // if it only offers parameters
   };
 
-  QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path) const;
+  QTR::v0::PluginFactory& findFactory(const DynamicLibrary& library, const std::string& path);
   void add(QTR::v0::PluginFactory& factory, const std::string& file, const std::string& instance,
            const Settings& settings);
   std::string uniqueName(const std::string& name) const;
@@ -93,6 +93,9 @@ class PluginManager {
 
   eslapi::KUInterface& simulation_;
   eslapi::KUInterfaceRegistry offered_{"PluginManager"};  // what plug-ins see of the simulation
+  /// What the libraries' entry functions have returned. Each is called only once, because some plug-ins fill
+  /// their list of parameters there.
+  std::map<eslapi::KUInterface* (*)(), eslapi::KUInterface*> entries_;
   std::vector<Plugin> plugins_;
   bool areCreated_ = false;
   size_t failures_ = 0;
