@@ -80,9 +80,10 @@ std::string ParameterInfo::defaultText() const {
 // ---- Records
 
 ParameterInfo ParameterInfo::of(const eslapi::KUMOParameterInfo_t& record) {
+  const bool hasLimits = record.minValue < 0 || record.maxValue != 0;  // plug-ins may leave them out
   ParameterInfo info{.name = record.name.str(),
                      .kind = static_cast<Kind>(record.dataType),
-                     .limits = {record.minValue, record.maxValue},
+                     .limits = hasLimits ? Limits{record.minValue, record.maxValue} : Limits{},
                      .description = record.description.str(),
                      .change = record.isRunTime ? Change::AtRunTime : Change::AtStart};
   info.defaultValue.number = record.defaultValue;

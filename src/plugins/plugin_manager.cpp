@@ -288,8 +288,7 @@ void PluginManager::instantiate(Plugin& plugin) {
   std::vector<eslapi::KUMOParameterValue_t> values;
   for (const auto& [info, text, isFixed] : plugin.parameters) {
     std::string fault;
-    auto description = ParameterInfo::of(info);
-    if (info.minValue >= 0 && info.maxValue == 0) description.limits = {};  // the plug-in has left them out
+    const auto description = ParameterInfo::of(info);
     auto value = isFixed ? parseSetting(description, text, fault) : parseValue(description, text, fault);
     if (!value) {
       if (warnOfParameter) {

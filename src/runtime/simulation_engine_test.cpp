@@ -220,10 +220,11 @@ struct Probe final : eslapi::KUMO {
     return KUMO_STATUS_OK;
   }
   Status KUMOGetParameterInfo(const char* name, eslapi::KUMOParameterInfo_t* info) override {
-    if (std::string_view(name) != "gain") return eslapi::KUMO_STATUS_IllegalArgument;
+    const bool isGain = std::string_view(name) == "gain", isOffset = std::string_view(name) == "offset";
+    if (!isGain && !isOffset) return eslapi::KUMO_STATUS_IllegalArgument;
     info->name = name;
     info->dataType = eslapi::KUMO_PARAM_INT;
-    info->maxValue = 10;
+    if (isGain) info->maxValue = 10;
     return KUMO_STATUS_OK;
   }
   Status KUMOSetParameters(uint32_t, eslapi::KUMOParameterValue_t* value,
@@ -242,6 +243,7 @@ TEST_F(Engine, LoadsProgramsAndSetsParametersOfEmbeddersTargets) {
   EXPECT_TRUE(engine().setParameter("lab.probe.gain", "7"));
   EXPECT_FALSE(engine().setParameter("lab.probe.gain", "11"));
   EXPECT_EQ(probe.gain, 7);
+  EXPECT_TRUE(engine().setParameter("lab.probe.offset", "-20")) << "it has no limits";
   int16_t speed = 0;
   EXPECT_TRUE(engine().getParameter("cpu0.speed", speed));
   EXPECT_EQ(speed, 7);
