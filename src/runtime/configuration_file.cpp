@@ -8,19 +8,10 @@ namespace {
 
 /// The line without its comment. A '#' in a quoted value doesn't start one.
 std::string_view withoutComment(std::string_view line) {
-  char quote = 0;
-  for (size_t i = 0; i < line.size(); ++i) {
-    const char c = line[i];
-    if (quote) {
-      if (c == quote) quote = 0;
-    } else if (c == '#') {
-      return line.substr(0, i);
-    } else if ((c == '"' || c == '\'') && line.find(c, i + 1) != line.npos &&
-               i == line.find_first_not_of(" \t", line.find('=') + 1)) {
-      quote = c;  // inside a value, as in "don't", or without a partner, it is an ordinary character
-    }
-  }
-  return line;
+  const size_t comment = line.find('#'), value = line.find_first_not_of(" \t", line.find('=') + 1);
+  const bool isQuoted = value < comment && (line[value] == '"' || line[value] == '\'');
+  const size_t closingQuote = isQuoted ? line.find(line[value], value + 1) : line.npos;
+  return line.substr(0, closingQuote == line.npos ? comment : line.find('#', closingQuote));
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ TEST_F(ConfigurationFile, SetsOneParameterWithEachLine) {
     uart.title="a # b"
     uart.note = it's # this isn't in quotes
     a.b = 'x=y'
-    a.c = say "hello"
+    a.c = say "hello" # a = "b # c"
+    a.e = "one # quote is part of the value
     a.d =
   )");
   std::map<std::string, std::string> set;
@@ -25,7 +26,8 @@ TEST_F(ConfigurationFile, SetsOneParameterWithEachLine) {
       readAssignments(in, "file", [&](auto& name, auto& value) { return set.emplace(name, value).second; }));
   const std::map<std::string, std::string> expected = {{"cpu0.limit", "12"},     {"uart.title", "a # b"},
                                                        {"uart.note", "it's"},    {"a.b", "x=y"},
-                                                       {"a.c", "say \"hello\""}, {"a.d", ""}};
+                                                       {"a.c", "say \"hello\""}, {"a.d", ""},
+                                                       {"a.e", "\"one"}};
   EXPECT_EQ(set, expected);
 }
 
