@@ -24,7 +24,6 @@
 #include "runtime/initialize.h"
 #include "runtime/platform_module.h"
 #include "runtime/report_handler.h"
-#include "runtime/scheduler/support.h"
 #include "runtime/simcontroller.h"
 #include "runtime/simulation_engine.h"
 
@@ -153,7 +152,7 @@ bool guarded(Step step) {
 uint64_t countErrors() {
   using sc_core::sc_report_handler;
   return sc_report_handler::get_count(sc_core::SC_ERROR) + sc_report_handler::get_count(sc_core::SC_FATAL) +
-         scx::getSimulationEngine().getModelErrorCount() + scx::failedFunctions;
+         scx::getSimulationEngine().getModelErrorCount();
 }
 
 /// A model can raise the exit code, but never hide an error.

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdarg>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 
@@ -49,6 +50,10 @@ class scx_report_handler {
   [[gnu::format(printf, 3, 4)]] void warning(ReportTitle title, const char* format, ...);
   [[gnu::format(printf, 3, 4)]] void error(ReportTitle title, const char* format, ...);
   [[gnu::format(printf, 3, 4)]] void fatal(ReportTitle title, const char* format, ...);
+
+  /// How many functions of components have thrown. The simulation continues with the others, so this is only
+  /// a warning, but the run has failed.
+  std::atomic<uint64_t> componentFailures = 0;
 
   /// Returns false if a message is missing from the log file because it couldn't be written.
   bool hasWholeLog() const;

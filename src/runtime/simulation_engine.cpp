@@ -480,6 +480,10 @@ void SimulationEngine::message(const std::string& text, int severity) {
   }
 }
 
+uint64_t SimulationEngine::getModelErrorCount() const {
+  return errorCount_ + plugins.failures() + getReportHandler().componentFailures;
+}
+
 void SimulationEngine::attachConsole() {
   console_ = std::make_unique<TargetConsole>();
   constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});

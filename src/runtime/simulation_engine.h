@@ -136,8 +136,9 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// Shows a message of a component. After an error, the program's exit code isn't 0.
   void message(const std::string& text, int severity);
 
-  /// Counts errors that models have reported, plug-ins that have failed, and limits that have ended the run.
-  uint64_t getModelErrorCount() const { return errorCount_ + plugins.failures(); }
+  /// Counts errors that models have reported, components and plug-ins that have failed, and limits that have
+  /// ended the run.
+  uint64_t getModelErrorCount() const;
   const std::vector<ModelExitRecord>& getModelExitRecords() const { return exitRecords_; }
 
   DebugTargets& targets() { return targets_; }

@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "runtime/scheduler/support.h"
+#include "runtime/report_handler.h"
 #include "runtime/simulation_fixture.h"
 #include "time/frequency.h"
 
@@ -59,7 +59,6 @@ struct Scheduler : Simulation {
 };
 
 TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
-  const uint64_t formerFailures = failedFunctions;
   std::vector<std::pair<uint64_t, char>> log;
   auto signal = scheduler->createThreadSignal("go");
   signal->notify();  // has no effect, because nobody waits yet
@@ -88,7 +87,7 @@ TEST_F(Scheduler, ThreadsAndTimersTakeTurnsInSimulatedTime) {
   EXPECT_EQ(log, (std::vector<std::pair<uint64_t, char>>{
                      {0, 'a'}, {50, 't'}, {100, 'a'}, {200, 'a'}, {300, 't'}, {300, 'b'}, {550, 't'}}));
   EXPECT_EQ(now(), 1000u);
-  EXPECT_EQ(failedFunctions, formerFailures + 1);
+  EXPECT_EQ(getReportHandler().componentFailures, 1u);
 }
 
 TEST_F(Scheduler, ATimerThatItsCallbackSetsToZeroLetsOthersRun) {

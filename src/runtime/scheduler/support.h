@@ -30,9 +30,6 @@ struct SchedulerTraces {
   const uint32_t flags;
 };
 
-/// How many functions of components have thrown: the simulation continues, but the run has failed.
-inline uint64_t failedFunctions = 0;
-
 /// Runs a function of a component. If it throws, prints a warning with the given name and returns false.
 template <typename Work>
 bool guarded(const char* name, const char* what, Work&& work) {
@@ -46,7 +43,7 @@ bool guarded(const char* name, const char* what, Work&& work) {
   } catch (...) {
     getReportHandler().warning(name, "Uncaught exception, %s terminated", what);
   }
-  ++failedFunctions;
+  ++getReportHandler().componentFailures;
   return false;
 }
 
