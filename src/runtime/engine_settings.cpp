@@ -21,19 +21,19 @@ constexpr Trace trace("SimulationEngine");
 }  // namespace
 
 void SimulationEngine::loadPlugins(const std::vector<std::string>& requests) {
-  if (std::exchange(arePluginsLoaded_, true)) return;
   const auto value = [](const char* variable) {
     const char* const text = std::getenv(variable);
     return text ? text : "(null)";
   };
   trace("loadPlugins(): QN_PLUGINS='%s', QN_TRACE_PLUGINS='%s'", value("QN_PLUGINS"),
         value("QN_TRACE_PLUGINS"));
-  plugins.loadFromEnvironment();
+  const bool isFirstCall = !std::exchange(arePluginsLoaded_, true);
+  if (isFirstCall) plugins.loadFromEnvironment();
   for (const std::string& request : requests) {
     trace("loadPlugin('%s')", request.c_str());
     plugins.load(request);
   }
-  plugins.load(kKUMOServerRequest);
+  if (isFirstCall) plugins.load(kKUMOServerRequest);
 }
 
 bool SimulationEngine::setParameter(const std::string& name, const std::string& value) {

@@ -69,8 +69,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
 
   RunSettings settings;
   kt::PluginManager plugins{interfaces_};
-  /// Loads the plug-ins that the environment names, the requested ones, and the server for debuggers. Their
-  /// parameters can then be set. Otherwise, connect() does it.
+  /// Loads the requested plug-ins. The first call also loads those that the environment names, and the server
+  /// for debuggers. Their parameters can then be set. connect() makes this call if nobody else has.
   void loadPlugins(const std::vector<std::string>& requests = {});
 
   /// There can be only one platform: a second one is an error, and isn't registered.

@@ -368,7 +368,7 @@ TEST_F(Engine, LoadsThePluginsOfTheEnvironmentWithoutACommandLine) {
 
 TEST_F(Engine, RefusesAPluginThatIsLoadedTooLate) {
   engine().connect();
-  engine().plugins.load("<<internal><DataPrefetch>>");
+  engine().loadPlugins({"<<internal><DataPrefetch>>"});
   EXPECT_EQ(engine().plugins.failures(), 1u);
 }
 
