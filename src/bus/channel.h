@@ -44,10 +44,8 @@ class DownstreamRequest {
 
   /// The route is valid for the addresses `here`, which the next hops see from `there` on.
   void translate(Range here, uint64_t there) {
-    // Some of these addresses may lie before the master's address 0 or beyond its last one.
-    const uint64_t atMaster = address - shift_;
-    channel->window = channel->window & Range{atMaster - std::min(atMaster, address - here.first),
-                                              atMaster + std::min(~atMaster, here.last - address)};
+    // In this order, because the master may have no addresses for some of them.
+    channel->window = (channel->window.movedBy(shift_) & here).movedBy(-shift_);
     address += there - here.first;
     shift_ += there - here.first;
   }
