@@ -220,6 +220,11 @@ bool LoopSocket::mustSavePackets() const {
   return info.tcpi_unacked > 0 && info.tcpi_unacked + 3 > info.tcpi_snd_cwnd;
 }
 
+void LoopSocket::confirmInput() const {
+  const int on = 1;  // the system resets this later
+  setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+}
+
 short SocketConnection::wanted() const {
   const bool reading = !closing_ && !hasEnded_ && input.size() < inputLimit;
   return static_cast<short>((reading ? POLLIN : 0) | (isBlocked() ? POLLOUT : 0));
@@ -258,9 +263,7 @@ bool SocketConnection::receive() {
   char block[65536];
   const ssize_t count = recv(descriptor(), block, sizeof block, 0);
   if (count > 0) {
-    // Acknowledge at once, or a peer that sends a message in pieces holds the second one back for 40 ms.
-    const int on = 1;  // the system resets this later
-    setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+    confirmInput();
     input.append(block, count);
     if (onData) onData();
   } else if (count == 0) {

@@ -264,9 +264,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
     if (count < 0 && isTemporary(errno)) return;
     if (count < 0) return refuse();
     if (count == 0) hostEnded_ = true;
-    // Otherwise, a peer that sends a request in two pieces holds the second one back for 40 ms.
-    const int on = 1;  // the system resets this later
-    setsockopt(descriptor(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+    confirmInput();
     if (isUrgent && count > 0) urgentToTarget_ = toTarget_.size() + 1;
     toTarget_.append(block, count);
   } while (everything && !hostEnded_);
