@@ -30,7 +30,6 @@ uint32_t KESTR_AccessControlGate::remap(tq::RemapRequest& request) {
 }
 
 void KESTR_AccessControlGate::onReset(int) {
-  closed_ = false;
   masterOn_ = slaveOn_ = true;
   forgetRoutes();
   requestPower(false);

@@ -2,7 +2,8 @@
 // and requests power.
 //
 // For the board's power units, "on" has another value than the gate expects. To put a device behind one of
-// them, connect the unit's "powerdown" to "ext_gate", and list the gate before the unit.
+// them, connect the unit's "powerdown" to "ext_gate". The unit only changes its mode if a device accepts this
+// at "devpactive".
 #pragma once
 
 #include "bus/interconnect/gate.h"

@@ -4,6 +4,7 @@
 
 #include "foundations/tasks.h"
 #include "peripherals/device_bench.h"
+#include "peripherals/power/access_control_gate.h"
 #include "peripherals/power/power_dependency_matrix.h"
 #include "peripherals/power/power_policy_unit.h"
 
@@ -143,6 +144,19 @@ TEST(PowerDependencyMatrix, RequestsADomainWhileAnotherOneNeedsIt) {
   EXPECT_FALSE(memory.isActive);
   core.setValue(1);
   EXPECT_FALSE(system.isActive);
+}
+
+TEST(AccessControlGate, StaysShutDuringAResetWhileWhatIsBehindItHasNoPower) {
+  PolicyBench unit;
+  DeviceBench gate(KESTR_AccessControlGate::type(), {}, "tqbus_s");
+  gate.device->lookupPort("tqbus_m")->connectTo(*unit.device->lookupPort("tqbus_s"));
+  unit.device->lookupPort("powerdown")->connectTo(*gate.device->lookupPort("ext_gate"));
+  unit.device->reset(0);
+  gate.start();
+  uint32_t value;
+  EXPECT_FALSE(gate.bus->read32(kStatus, value));
+  unit.write(kPolicy, kOn);
+  EXPECT_EQ(gate.read(kStatus), kOn);
 }
 
 }  // namespace
