@@ -284,7 +284,7 @@ TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {
 class RandomBus : public BusTest {
  protected:
   static constexpr uint64_t kSize = 0x4000;  // the part of the memory that is used
-  static constexpr uint64_t kAlias = 0x60000000;
+  static constexpr uint64_t kAlias = 0;
   enum class Outcome { Served, Zero, Error };
 
   void SetUp() override {
@@ -302,7 +302,7 @@ class RandomBus : public BusTest {
 
   /// The offset in memory that an address leads to; `kSize` or more if it leads nowhere.
   uint64_t offsetOf(uint64_t address) {
-    if (address < kAlias) return address - kMemory;
+    if (address >= kMemory) return address - kMemory;
     return start_ <= address && address <= last_ ? remap_ + (address - start_) % window_ : kSize;
   }
 
@@ -327,7 +327,7 @@ class RandomBus : public BusTest {
     if (alias_) map.unmapRange(alias_);
     const uint64_t grain = below(2) ? kPageSize : 1;
     start_ = kAlias + below(kSize) / grain * grain;
-    last_ = start_ + (1 + below(kSize)) * grain % kSize;
+    last_ = std::max<uint64_t>(start_ + (1 + below(kSize)) * grain % kSize, 1);  // 0 means an empty range
     remap_ = below(kSize - kPageSize) / grain * grain;
     window_ = below(2) ? kPageSize : 1 + below(kPageSize);
     alias_ = map.mapRange(start_, last_, kMemory + remap_, kMemory + remap_ + window_ - 1);
