@@ -372,12 +372,15 @@ void SimulationEngine::end() {
   kt::TaskQueue::instance().close();
   detachConsole();
   plugins.release(kKUMOServerPlugin);  // before other plug-ins, which it uses as targets
-  // Whatever fails, the run must end properly. SystemC has already shown the errors that it throws.
+  // Whatever fails, the run must end properly. In a program that embeds the platform, SystemC would throw
+  // errors instead of showing them.
+  using sc_core::sc_report_handler;
+  const auto usualActions = sc_report_handler::set_actions(
+      sc_core::SC_ERROR, sc_core::SC_LOG | sc_core::SC_DISPLAY | sc_core::SC_CACHE_REPORT);
   std::exception_ptr failure;
   const auto attempt = [&](const auto& step) {
     try {
       step();
-    } catch (const sc_core::sc_report&) {
     } catch (...) {
       failure = std::current_exception();
     }
@@ -391,6 +394,7 @@ void SimulationEngine::end() {
   announce(SimulationPhase::TerminateEnter);
   announce(SimulationPhase::Terminate);
   if (platform_) attempt([&] { platform_->terminate(); });
+  sc_report_handler::set_actions(sc_core::SC_ERROR, usualActions);
   sorel_->withdrawComponents();
   announce(SimulationPhase::TerminateLeave);
   trace("releasePlugins()");

@@ -149,11 +149,13 @@ TEST_F(Engine, EndsWithAPlatformThatCouldNotBeBuilt) {
   EXPECT_EQ(story, "cpu0.init cpu0.interrupt cpu1.interrupt cpu0.terminate cpu1.terminate ");
 }
 
-TEST_F(Engine, EndsProperlyAlthoughAnErrorIsThrown) {
+TEST_F(Engine, ShowsAnErrorAtTheEndAndContinues) {
   const kt::TestFolder folder;
   engine().settings.memoryDumps = {{.instance = "cpu9", .file = "/dev/null", .size = 4}};
   engine().settings.saveDirectory = folder.path;
-  EXPECT_NO_THROW(runFor(10));  // SystemC throws errors unless it is told otherwise
+  testing::internal::CaptureStdout();
+  EXPECT_NO_THROW(runFor(10));  // SystemC throws errors and hides them unless it is told otherwise
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("'cpu9' not found"), std::string::npos);
   EXPECT_FALSE(std::filesystem::is_empty(folder.path)) << "the checkpoint is still saved";
   EXPECT_TRUE(story.ends_with("cpu0.terminate cpu1.terminate ")) << story;
 }
