@@ -186,14 +186,13 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
   });
   scx::scx_configure_from_args(arguments, kOwnOptions, console);
 
-  auto& scheduler = controller->get_scheduler();
-  const auto inTicks = [&](double number) { return kt::secondsToTicks(number / kTicksPerSecond, scheduler); };
-  scheduler.setGlobalQuantum(inTicks(startup.quantum.value_or(10000)));
-  scheduler.setMinSyncLatency(inTicks(startup.minSyncLatency.value_or(100)));
+  const auto inTicks = [&](double number) {
+    return kt::secondsToTicks(number / kTicksPerSecond, controller->get_scheduler());
+  };
   auto& settings = scx::getSimulationEngine().settings;
   settings.ownsProcess = true;
-  if (startup.quantum) settings.globalQuantum = scheduler.getGlobalQuantum();
-  if (startup.minSyncLatency) settings.minSyncLatency = scheduler.getMinSyncLatency();
+  if (startup.quantum) settings.globalQuantum = inTicks(*startup.quantum);
+  if (startup.minSyncLatency) settings.minSyncLatency = inTicks(*startup.minSyncLatency);
 
   bool good = startup.versionOnly || guarded([] { sc_core::sc_start(); });
   good &= guarded([&] { module.reset(); });

@@ -174,6 +174,7 @@ void SimulationEngine::connect() {
     sorel_->adoptCurrentThread();
   }
   if (shutdownRequested_) controller_.shutdown();  // SystemC couldn't be stopped before it had started
+  setQuantum();
   auto unlessEnding = [&ending = shutdownRequested_, &platform = *platform_](auto step) {
     if (!ending) (platform.*step)();
   };
@@ -194,6 +195,16 @@ void SimulationEngine::connect() {
   unlessEnding(&ExportedVirtualSubsystem::interconnect);
   publishPlatform();
   announce(SimulationPhase::BeforeEndOfElaboration);
+}
+
+void SimulationEngine::setQuantum() {
+  auto& time = scheduler();
+  if (settings.globalQuantum) {
+    time.setGlobalQuantum(*settings.globalQuantum);
+  } else if (time.getGlobalQuantum() == 0) {  // unless the program around the platform has set TLM's quantum
+    time.setGlobalQuantum(kt::secondsToTicks(100e-6, time));
+  }
+  time.setMinSyncLatency(settings.minSyncLatency.value_or(kt::secondsToTicks(1e-6, time)));
 }
 
 /// Makes the components available to debuggers and scripts.

@@ -166,6 +166,7 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   SimulationEngine(const std::string& name, scx_simcontrol_if& controller);
 
   void readEnvironment();
+  void setQuantum();
   bool startPlugins();
   void publishPlatform();
   bool enterPhase(QTR::PluginPhase phase, const char* name);

@@ -168,6 +168,13 @@ TEST_F(Engine, EndsProperlyAlthoughAComponentFailsToEnd) {
   EXPECT_NE(testing::internal::GetCapturedStdout().find("Simulated time"), std::string::npos);
 }
 
+TEST_F(Engine, SetsAQuantumForProgramsThatHaveNone) {
+  scheduler->setGlobalQuantum(0);  // as in a new process
+  engine().connect();
+  EXPECT_EQ(scheduler->getGlobalQuantum(), 100'000'000u);
+  EXPECT_EQ(scheduler->getMinSyncLatency(), 1'000'000u);
+}
+
 TEST_F(Engine, RestoresTheSchedulersSettingsUnlessTheUserHasSetThem) {
   const kt::TestFolder folder;
   const cp::Files files(folder.path, "engine");
