@@ -16,6 +16,7 @@ class Gate final : public WroughtComponent {
   using WroughtComponent::WroughtComponent;
 
   void input(uint32_t index, Signal::State state) {
+    last = state;
     seen += std::to_string(index) + (state == Signal::State::Set ? "+" : "-");
   }
   uint64_t doubled() { return limit * 2; }
@@ -24,6 +25,7 @@ class Gate final : public WroughtComponent {
   Signal output;
   uint32_t limit = 0;
   bool muted = false;
+  Signal::State last = Signal::State::Clear;
   std::string title, seen;
   std::array<uint32_t, 2> levels{};
   ValueState level;
@@ -44,7 +46,8 @@ const ComponentType& Gate::type() {
                      "LEVEL1",
                      [](Gate& gate) -> uint32_t& { return gate.levels[1]; },
                      "The second level",
-                     {.writable = 0x0F, .atReset = 0x35}}},
+                     {.writable = 0x0F, .atReset = 0x35}},
+                    {0x0C, "LAST", &Gate::last, "The last state of an input"}},
       .make = kt::make<Gate>};
   return type;
 }

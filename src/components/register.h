@@ -36,7 +36,7 @@ struct RegisterAccess {
         }),
         write([variable](WroughtComponent& component, uint64_t value, uint64_t mask) {
           auto& field = memberOf(component, variable);
-          field = static_cast<ValueOf<V>>((field & ~mask) | (value & mask));
+          field = static_cast<ValueOf<V>>((static_cast<uint64_t>(field) & ~mask) | (value & mask));
           return eslapi::KUMOReturn_t{};
         }),
         store(write) {}
