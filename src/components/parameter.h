@@ -95,7 +95,8 @@ struct ParameterInfo {
 };
 
 /// A row {name, member, default, [limits,] description [, Change::AtRunTime]} for members of `Owner` or a
-/// class derived from it.
+/// class derived from it. Without limits, users may give any 64-bit number, of which a smaller member keeps
+/// the lowest bits.
 template <class Owner>
 struct ParameterOf : ParameterInfo {
   template <Variable V>
