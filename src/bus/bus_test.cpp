@@ -264,6 +264,10 @@ TEST(RegisterBank, KeepsTheBitsThatAWriteDoesNotReach) {
   DataTransferRecord record{.data = reinterpret_cast<uint8_t*>(&written), .widthCode = 2};
   EXPECT_EQ(bank.write({0x10, &record}), Tx_Result::OK);
   EXPECT_EQ(wide, 0x1111111133333333u);
+  written = 0x4444;
+  record.widthCode = 1;
+  EXPECT_EQ(bank.write({0x12, &record}), Tx_Result::OK);
+  EXPECT_EQ(wide, 0x1111111144443333u);
 }
 
 TEST_F(BusTest, ServesTransactionsOfCallersWithoutAGenerator) {

@@ -123,8 +123,12 @@ Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   const kt::Register* row = at(transaction);
   attributes_ = &transaction.attributes();
   accessSize_ = transaction.size();
-  const uint64_t reached = transaction.size() > 4 ? ~uint64_t{0} : 0xFFFFFFFF;
-  if (row) row->write(device_, transaction.writtenData(), reached);
+  if (row) {
+    const bool isPart = transaction.size() < 4 && rules_.writes.place == Place::Aligned;
+    const uint64_t shift = isPart ? (transaction.address - row->offset) % 4 * 8 : 0;
+    const uint64_t bits = isPart ? 8 * transaction.size() : transaction.size() > 4 ? 64 : 32;
+    row->write(device_, transaction.writtenData() << shift, ~uint64_t{0} >> (64 - bits) << shift);
+  }
   attributes_ = &kNoAccess;
   accessSize_ = 4;
   return Tx_Result::OK;
