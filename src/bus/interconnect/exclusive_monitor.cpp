@@ -179,6 +179,7 @@ void TQBusExclusiveMonitor::serialize(cp::SerializationInterface& state) {
       monitor.isExclusive = true;
       monitors_[i] = monitor;
       inUse_ = std::max<uint32_t>(inUse_, i + 1);
+      takeBackDirectStores(monitor.owner, monitor.address);
     });
     if (stored == monitors_.size()) return;
     printMessage(

@@ -6,6 +6,8 @@
 #include "bus/far_atomic.h"
 #include "bus/masters/transaction_generator.h"
 #include "bus/test_event_log.h"
+#include "components/checkpoint.h"
+#include "foundations/test_folder.h"
 
 namespace tq {
 namespace {
@@ -38,13 +40,13 @@ struct Shared final : kt::WroughtComponent {
 /// One access of a story: by which master, what kind, where, and whether it succeeds.
 struct Step {
   int master;
-  enum What { Load, Store, PlainStore, Atomic, MapChange } what;
-  uint64_t address;
+  enum What { Load, Store, PlainStore, Atomic, MapChange, Save, Restore } what;
+  uint64_t address = 0;
   bool succeeds = true;
   int width = 4;
 };
 constexpr auto Load = Step::Load, Store = Step::Store, PlainStore = Step::PlainStore, Atomic = Step::Atomic,
-               MapChange = Step::MapChange;
+               MapChange = Step::MapChange, Save = Step::Save, Restore = Step::Restore;
 
 struct Story {
   const char* title;
@@ -74,12 +76,19 @@ TEST_P(ExclusiveMonitor, Decides) {
   shared.ram.configure(&config);
   auto& monitor = dynamic_cast<kt::WroughtComponent&>(*board->findChild("monitor"));
   test::EventLog log(monitor, "GLOBAL_MONITOR"), transactions(monitor, "MONITOR_TRANSACTION");
+  const kt::TestFolder folder;
+  const cp::Files files(folder.path, "monitor");
 
   uint32_t number = 0;
   for (const Step& step : GetParam().steps) {
     SCOPED_TRACE("step " + std::to_string(++number));
     if (step.what == MapChange) {
       shared.ram.setAccess(step.address, step.address + 0x1000, accessType::ReadWrite, accessMode::Memory);
+      continue;
+    }
+    if (step.what == Save || step.what == Restore) {
+      auto& checkpoint = *eslapi::obtain<cp::Checkpoint>(&monitor.trace);
+      EXPECT_EQ(step.what == Save ? checkpoint.save(files) : checkpoint.restore(files), "");
       continue;
     }
     if (step.what == Atomic) {
@@ -129,6 +138,15 @@ INSTANTIATE_TEST_SUITE_P(
               {{1, PlainStore, 0x100},
                {1, PlainStore, 0x104},
                {0, Load, 0x100},
+               {1, PlainStore, 0x100},
+               {0, Store, 0x100, false}}},
+        Story{"APlainStoreClearsWhatACheckpointHasRestored",
+              {},
+              {{0, Load, 0x100},
+               {0, Save},
+               {0, Store, 0x100},
+               {1, PlainStore, 0x100},
+               {0, Restore},
                {1, PlainStore, 0x100},
                {0, Store, 0x100, false}}},
         Story{"AnAtomicOperationClears",
