@@ -137,7 +137,7 @@ eventStream_getCounter | Gets the value of a counter stream.
   -> NumberU64 | The value.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_a_counter
 eventStream_setTraceRanges | Filters events: only those are sent for which (start & mask) <= (value & mask) <= (end & mask) is true for one of the ranges.
-  aspect String | The value to check: ':pc' for the program counter, or the name of a field.
+  aspect String | The value to check: ':pc' for the program counter, or the name of a field that the stream receives.
   esId NumberU64 | Event stream id.
   ranges NumberU64[] | Triples of start, end and mask. An empty list lets all events pass.
   ! E_unknown_instance_id E_unknown_event_stream_id E_not_supported_for_event_source
