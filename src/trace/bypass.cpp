@@ -43,6 +43,8 @@ void BypassTraceConsumer::print(const EventSourceBase& source, std::span<const T
       }
     } else if (field.fieldType() == FieldType::Bool) {
       line += label + (value.number ? ": Y" : ": N");
+    } else if (field.fieldType() == FieldType::Float) {
+      line += formatText("%s: %g", label.c_str(), value.real);
     } else if (format_ == 0 || format_ == kWithNames) {
       line += label + ": ";
       const bool named = format_ == kWithNames && !field.enumEntries().empty();

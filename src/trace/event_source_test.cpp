@@ -131,7 +131,7 @@ TEST_F(Fixture, TextNeedsAMaximumSize) {
 
 TEST_F(Fixture, BypassPrintsEachEvent) {
   EventSource<> bare{"BARE", "No fields"};
-  EventSource<Bytes> block{"BLOCK", "", {{"DATA", "", 16}}};
+  EventSource<Bytes, double> block{"BLOCK", "", {{"DATA", "", 16}, {"SHARE", ""}}};
   ComponentTrace trace({"board.mon", "Monitor", "1.0"});
   trace.registerEventSource(source);
 
@@ -143,12 +143,12 @@ TEST_F(Fixture, BypassPrintsEachEvent) {
        "board.mon.MIXED: STATE: 0x2 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "board.mon.MIXED: STATE: 0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "<UNKNOWN COMPONENT>.BARE: \n"
-       "<UNKNOWN COMPONENT>.BLOCK: DATA[4]: 0a:ff:00:07\n"},
+       "<UNKNOWN COMPONENT>.BLOCK: DATA[4]: 0a:ff:00:07 SHARE: 0.25\n"},
       {1,
        "board.mon.MIXED: STATE: IDLE REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "board.mon.MIXED: STATE: ?0x9 REASON: a long reason DELTA: 0xfffffffffffffffe DATA[3]: 0a:ff:00 DONE: Y\n"
        "BARE: \n"
-       "BLOCK: DATA[4]: 0a:ff:00:07\n"},
+       "BLOCK: DATA[4]: 0a:ff:00:07 SHARE: 0.25\n"},
   };
   for (const auto& [format, text] : cases) {
     std::ostringstream out;
@@ -161,7 +161,7 @@ TEST_F(Fixture, BypassPrintsEachEvent) {
     fire(2);
     fire(9);
     bare.fire();
-    block.fire(kData);
+    block.fire(kData, 0.25);
     EXPECT_EQ(out.str(), text);
     for (EventSourceBase* each :
          {static_cast<EventSourceBase*>(&source), static_cast<EventSourceBase*>(&bare),
