@@ -53,7 +53,7 @@ uint32_t KTEventClass::classFieldPosition(std::string_view name) const {
   return found == fields_.end() ? kNotFound : found - fields_.begin();
 }
 
-TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record) const {
+TraceValue KTEventClass::fieldValue(size_t i, const uint8_t* record, ForSizes<sizeof(TraceValue)>) const {
   const auto& [type, offset] = fields_[i];
   const uint8_t* const data = record + offset;
   const bool isSigned = type->fieldType() == FieldType::Signed;

@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "foundations/listeners.h"
+#include "framework/interfaces.h"
 
 namespace kt {
 
@@ -118,7 +119,7 @@ class KTEventClass {
   /// Where the data of the i-th selected field starts in a record.
   size_t fieldOffset(size_t i) const { return fields_[i].offset; }
   /// The i-th selected field of a record. Text and bytes are valid as long as the record.
-  TraceValue fieldValue(size_t i, const uint8_t* record) const;
+  TraceValue fieldValue(size_t i, const uint8_t* record, ForSizes<sizeof(TraceValue)> = {}) const;
 
   /// The same pair may be registered twice and is then called twice.
   void registerCallback(Callback callback, void* user);
