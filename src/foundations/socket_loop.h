@@ -38,7 +38,7 @@ class LoopSocket {
   /// A peer that reads nothing confirms packets late, and until then, the host only sends some ten. If this
   /// is true, two at most are left, which should be kept for the end of a turn.
   bool mustSavePackets() const;
-  /// For TCP, after each read: a peer that sends a message in pieces may hold back the next one for 40 ms,
+  /// For TCP, at each read: a peer that sends a message in pieces may hold back the next one for 40 ms,
   /// until this one is confirmed.
   void confirmInput() const;
 

@@ -53,10 +53,13 @@ void HostBridgeComponent::onBuilt() {
   } else if (!interfaceName.empty()) {
     backend_ = std::make_unique<VEPTun>(*this, receive, interfaceName);
   }
-  const auto catchUp = [this] {
-    if (backend_) backend_->catchUp();
+  const auto resume = [this] {
+    if (backend_) backend_->resume();
   };
-  turns_.exchange(*this, catchUp, catchUp);
+  const auto pause = [this] {
+    if (backend_) backend_->pause();
+  };
+  turns_.exchange(*this, resume, pause);
   debugView().AddRegister({.name = "actualUserNetPorts",
                            .description = "Listening ports exposed in user-mode networking.",
                            .display = eslapi::KUMO_REGTYPE_STRING,

@@ -305,6 +305,12 @@ TEST_F(NetworkTest, RelaysDatagrams) {
   sendPacket(kHost, Protocol::UDP, datagram(1000, port, bytesOf("last")));
   engine.port.callbackModeChangeStop();
   EXPECT_EQ(recv(peer.get(), question, sizeof question, MSG_DONTWAIT), 4) << "before the turn ends";
+
+  frames.clear();
+  sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
+  EXPECT_TRUE(isSilent()) << "while the target stands still";
+  engine.port.callbackModeChangeRun();
+  EXPECT_EQ(frames.size(), 1u);
 }
 
 /// A service of the host that sends each datagram back.

@@ -22,9 +22,19 @@ Stack::Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::strin
   }
 }
 
+void Stack::pause() {
+  tcp.flush();
+  if (!pausedAt_) pausedAt_ = Clock::now();
+}
+
+void Stack::resume() {
+  if (pausedAt_) start_ += Clock::now() - *pausedAt_;
+  pausedAt_.reset();
+}
+
 uint64_t Stack::now() const {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start_)
-      .count();
+  const auto time = pausedAt_.value_or(Clock::now()) - start_;
+  return std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
 }
 
 void Stack::dump(std::string_view label, Bytes packet) const {

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,7 +37,13 @@ class Stack {
   Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
         uint32_t offload, std::function<void(Bytes)> sendToTarget);
 
-  uint64_t now() const;  // milliseconds since the network was created
+  /// While the target stands still, its network does, too: nothing arrives, and no time passes. Otherwise, it
+  /// would depend on the host's threads how much of what a peer sends meanwhile arrives at a time.
+  void pause();
+  void resume();
+  bool isPaused() const { return pausedAt_.has_value(); }
+
+  uint64_t now() const;  // milliseconds since the network was created, without pauses
   /// Prints a packet if QUARNEL_USERNET_DUMP contains its label.
   void dump(std::string_view label, Bytes packet) const;
 
@@ -51,7 +58,9 @@ class Stack {
   DHCPv4 dhcp;
 
  private:
-  const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point start_ = Clock::now();
+  std::optional<Clock::time_point> pausedAt_;
   std::vector<std::string> shown_;
 };
 

@@ -223,7 +223,8 @@ void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
 
 short TCP::Connection::wanted() const {
   if (!isConnected_) return POLLOUT;
-  const bool reads = isEstablished_ && !hostEnded_ && toTarget_.size() < options().receiveBuffer;
+  const bool reads =
+      isEstablished_ && !hostEnded_ && !tcp_.stack_.isPaused() && toTarget_.size() < options().receiveBuffer;
   return static_cast<short>((reads ? POLLIN : 0) | (hostBlocks_ ? POLLOUT : 0));
 }
 
@@ -260,11 +261,11 @@ void TCP::Connection::receiveFromHost(bool everything) {
     const size_t room = options().receiveBuffer - std::min(options().receiveBuffer, toTarget_.size());
     const size_t size = everything ? sizeof block : std::min(sizeof block, room);
     const bool isUrgent = sockatmark(descriptor()) == 1;  // the next byte; reads stop before urgent data
+    confirmInput();
     const ssize_t count = recv(descriptor(), block, size, 0);
     if (count < 0 && isTemporary(errno)) return;
     if (count < 0) return refuse();
     if (count == 0) hostEnded_ = true;
-    confirmInput();
     if (isUrgent && count > 0) urgentToTarget_ = toTarget_.size() + 1;
     toTarget_.append(block, count);
   } while (everything && !hostEnded_);

@@ -53,7 +53,7 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
     if (port == kNameServerPort) nameServers_.erase(destination);
   }
 
-  short wanted() const override { return POLLIN; }
+  short wanted() const override { return udp_.stack_.isPaused() ? 0 : POLLIN; }
   void ready(short) override {
     uint8_t data[65536];
     sockaddr_in from{};

@@ -33,7 +33,8 @@ class UserNet final : public VEPBackend {
  private:
   void onStart() override;
   void onStopped() override { stack_.reset(); }
-  void flush() override { stack_->tcp.flush(); }
+  void onPause() override { stack_->pause(); }
+  void onResume() override { stack_->resume(); }
   void takeFrames();
   void forwardPorts();
   uint16_t listen(UserNetProxy::Address host, uint16_t port, UserNetProxy::Address target,

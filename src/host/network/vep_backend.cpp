@@ -21,10 +21,15 @@ void VEPBackend::awaitAnswer() {
   arrival_.raise();  // on this thread, it also ends the processor's quantum
 }
 
-void VEPBackend::catchUp() {
+void VEPBackend::pause() {
+  if (loop_) loop_->catchUp([this] { onPause(); });
+}
+
+void VEPBackend::resume() {
+  if (loop_) loop_->post([this] { onResume(); });
   constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
   for (int round = 0; loop_ && round < kMostRounds; ++round) {
-    loop_->catchUp([this] { flush(); });
+    loop_->catchUp([] {});
     if (!deliver()) return;
   }
 }

@@ -35,13 +35,16 @@ class VEPBackend {
   /// Waits for the host's answer to the frame, unless it needs another program. Otherwise, it would reach the
   /// target after a different simulated time in each run.
   void awaitAnswer();
-  /// Delivers what both sides have sent so far.
-  void catchUp();
+  /// Call this when the target stops. Returns when the host has received everything from it.
+  void pause();
+  /// Call this before the target continues. Delivers everything that the host has sent it.
+  void resume();
 
  protected:
   virtual void onStart() = 0;  // the loop exists, and is idle
   virtual void onStopped() {}  // the loop has ended
-  virtual void flush() {}      // on the loop's thread: sends what waits for more data
+  virtual void onPause() {}    // these two are called on the loop's thread
+  virtual void onResume() {}
 
   kt::SocketLoop& loop() { return *loop_; }
   /// Prints a message of the owner.
