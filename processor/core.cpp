@@ -49,8 +49,9 @@ void Core::reset(uint32_t start) {
   instructionOffset_ = -instructions();
   local_.reset();
   controller_.reset();
-  nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = hitBreakpoint_ = false;
+  nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = false;
   reservation_ = passBreakpointAt_ = kNoAddress;
+  hits_.clear();
   lastTrap_.pc = kNoAddress;
   leave_ = true;
   ++diversions_;
@@ -106,7 +107,7 @@ Stop Core::prepareNext() {
   if (codeIsStale_) forgetCode();
   if (!outdatedCode_.empty()) forgetOutdatedCode();
   if (lockedUp_) return Stop::Lockup;
-  if (std::exchange(hitBreakpoint_, false)) return Stop::Breakpoint;
+  if (!hits_.empty()) return Stop::Breakpoint;
   if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (asleep()) return Stop::Sleeping;
   sleeping_ = false;
@@ -122,7 +123,7 @@ void Core::runUntil(uint64_t cycle) {
 
 void Core::jump(uint32_t address) {
   address &= ~1u;
-  if (address != pc) ++diversions_;                          // debuggers also write back what they have read
+  if (address != pc) ++diversions_, hits_.clear();           // debuggers also write back what they have read
   if (passBreakpointAt_ == pc) passBreakpointAt_ = address;  // a stopped program goes on from there, too
   pc = address;
   sleeping_ = false;
@@ -242,7 +243,6 @@ void Core::checkWatchpoints(const Op& op, const Access& access) {
 }
 
 void Core::addHit(const Hit& hit) {
-  if (!std::exchange(hitBreakpoint_, true)) hits_.clear();
   hits_.push_back(hit);
   leave_ = true;
 }

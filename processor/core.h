@@ -70,7 +70,7 @@ class Surroundings {
 enum class Stop : uint8_t {
   Budget,      // the cycles are used up
   Sleeping,    // it waits for an interrupt
-  Breakpoint,  // see Core::hits
+  Breakpoint,  // see Core::takeHits
   Requested,   // Core::stop was called
   Lockup,      // its trap handler itself traps again and again; only a reset helps
 };
@@ -216,7 +216,8 @@ class Core {
   void setBreakpoints(std::vector<Breakpoint> code, std::vector<Watchpoint> data);
   bool hasWatchpoints() const { return !watchpoints_.empty(); }
   /// The reasons for the last Stop::Breakpoint. An atomic instruction reads and writes, so it can hit twice.
-  const std::vector<Hit>& hits() const { return hits_; }
+  /// Until somebody has taken them, run() returns at once.
+  std::vector<Hit> takeHits() { return std::exchange(hits_, {}); }
   /// Call this when breakpoints at the next instruction are reported. The next run() then passes them instead
   /// of stopping there again. Returns false if they were already reported.
   bool passBreakpoint() { return std::exchange(passBreakpointAt_, pc) != pc; }
@@ -343,7 +344,6 @@ class Core {
   bool stopRequested_ = false;
   bool codeIsStale_ = false;
   bool lockedUp_ = false;
-  bool hitBreakpoint_ = false;
 
   uint32_t diversions_ = 0;
 

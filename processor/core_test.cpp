@@ -234,7 +234,7 @@ TEST(Core, StopsAtBreakpointsSetInARunningLoop) {
   machine.core.setBreakpoints({}, {{TestMachine::kOutside + 2, TestMachine::kOutside + 2, false, true}});
   EXPECT_EQ(machine.run(3000), Stop::Breakpoint);
   EXPECT_EQ(machine.core.pc, 8u);
-  EXPECT_EQ(machine.core.hits().at(0).address, TestMachine::kOutside);
+  EXPECT_EQ(machine.hits.at(0).address, TestMachine::kOutside);
   machine.core.setBreakpoints({}, {});
   EXPECT_EQ(machine.run(3000), Stop::Budget);
 }
@@ -246,17 +246,18 @@ TEST(Core, TellsWhatInstructionsReadAndWrite) {
   machine.core.x[5] = 2;
   machine.core.x[6] = TestMachine::kOutside;
   machine.core.setBreakpoints({}, {{TestMachine::kOutside, TestMachine::kOutside, true, true}});
-  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
-  ASSERT_EQ(machine.core.hits().size(), 2u);
-  EXPECT_EQ(machine.core.hits()[0].data, 0u);
-  EXPECT_EQ(machine.core.hits()[1].data, 2u);
+  const auto dataOfStep = [&] {
+    EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
+    std::vector<uint32_t> data;
+    for (const Core::Hit& hit : machine.core.takeHits()) data.push_back(hit.data);
+    return data;
+  };
+  EXPECT_EQ(dataOfStep(), (std::vector<uint32_t>{0, 2}));
   machine.core.x[5] = 0x1234;
-  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
-  EXPECT_EQ(machine.core.hits()[0].data, 0x34u);
+  EXPECT_EQ(dataOfStep(), std::vector<uint32_t>{0x34});
   const uint32_t timer = machine.core.x[6] = 0x02004000;  // it is off: all bits are set
   machine.core.setBreakpoints({}, {{timer, timer, true, true}});
-  EXPECT_EQ(machine.core.step(), Stop::Breakpoint);
-  EXPECT_EQ(machine.core.hits()[0].data, 0xffu);
+  EXPECT_EQ(dataOfStep(), std::vector<uint32_t>{0xff});
 }
 
 TEST(Core, SeesAtOnceThatAWindowCloses) {
@@ -568,6 +569,7 @@ TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
   EXPECT_EQ(whole, registersAfter([&](Core& core, int64_t left) {
               core.setBreakpoints({static_cast<uint32_t>(random() % 70 * 4)}, {});
               core.run(left);
+              core.takeHits();
             }));
   EXPECT_EQ(whole, registersAfter([&](Core& core, int64_t left) {
               core.refine(&Core::Refinements::cost, [](uint32_t) { return 1; });

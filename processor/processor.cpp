@@ -335,23 +335,25 @@ void Processor::runQuantum() {
   const StepEnd end = nextStepEnd();
   const uint64_t left = std::min(end.cycle - core.cycles(), end.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && end.instruction != kNever);
-  std::vector<kt::CoreRegisterAccess> registers;
   isExecuting_ = true;
-  const Stop stop = registerObserver ? stepAndWatch(core, registers)
+  const Stop stop = registerObserver ? stepAndWatch(core, registerAccesses_)
                     : steps          ? core.step()
                                      : core.run(std::min(budget, left - Core::kLongestBlock));
   isExecuting_ = false;
-  const auto isDiverted = core.watchForDiversion();
   if (console_->holdsText() && core.cycles() >= flushAt_) console_->flush();
   const uint64_t now = scheduler_.getCurrentTime(), reached = timeOf(core.cycles());
   // Others must also run if the core was stopped before its next instruction.
   if (reached > now || stop == Stop::Requested) scheduler_.wait(reached - std::min(now, reached));
-  // Others hear of all this only now, when simulated time has caught up with the program.
-  for (const kt::CoreRegisterAccess& access : registers)
-    if (registerObserver) registerObserver(access);
-  if (stop == Stop::Breakpoint && !isDiverted())  // one from before a reset mustn't stop the next run
-    for (const Core::Hit& hit : core.hits()) view().reportHit(lastHit_ = hit);
+  reportProgress();
   if (stop == Stop::Lockup && core.isLockedUp()) lockUp();
+}
+
+/// Others hear what the program has done when simulated time has caught up with it. If the simulation stops
+/// just then, this is called before the core's thread runs again.
+void Processor::reportProgress() {
+  for (const kt::CoreRegisterAccess& access : std::exchange(registerAccesses_, {}))
+    if (registerObserver) registerObserver(access);
+  for (const Core::Hit& hit : core.takeHits()) view().reportHit(lastHit_ = hit);
   endSteps();
 }
 

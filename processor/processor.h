@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "bus_access.h"
 #include "components/core_control.h"
@@ -46,6 +47,9 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Core& upToDateCore();
   /// Whether the program has begun, and goes on with its next instruction as soon as time does.
   bool isUnderWay() const { return core.instructions() != firstInstruction_ && !isExecuting_ && canRun(); }
+
+  /// Reports breakpoints and other events, and ends steps.
+  void reportProgress();
 
   /// The counts at which the simulation stops. Scripts and debuggers step independently of each other.
   struct StepEnd {
@@ -179,6 +183,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   Hold hold_;
   std::array<StepEnd, 2> stepEnds_;  // by Stepper
   bool isExecuting_ = false;
+  std::vector<kt::CoreRegisterAccess> registerAccesses_;  // that nobody has heard of
   Core::Hit lastHit_{};
 };
 

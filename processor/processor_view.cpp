@@ -267,6 +267,7 @@ void ProcessorView::onBreakpointsChanged() {
 /// The next run passes them. A program that sleeps or hasn't begun isn't there yet.
 void ProcessorView::onModeChange(KUMOExecModeNumber_t mode) {
   if (mode != KUMO_EXECMODE_Stop) return;
+  processor_.reportProgress();
   processor_.setStepEnd(Processor::Debugger, {});  // a step is over, even if it hasn't reached its end
   if (processor_.isUnderWay()) reportHit({Core::Hit::Kind::Code, processor_.core.pc});
 }

@@ -37,7 +37,10 @@ class TestMachine : private Surroundings, private Host {
     const uint64_t end = core.cycles() + cycles;
     while (core.cycles() < end) {
       const Stop stop = core.run(2500);
-      if (stop == Stop::Breakpoint) core.passBreakpoint();  // the caller hears of it now
+      if (stop == Stop::Breakpoint) {
+        hits = core.takeHits();
+        core.passBreakpoint();
+      }
       if (stop == Stop::Sleeping && core.cyclesToTimer() < end)
         core.idle(core.cyclesToTimer());
       else if (stop != Stop::Budget)
@@ -49,6 +52,7 @@ class TestMachine : private Surroundings, private Host {
   Core core;
   std::string output;
   std::optional<uint32_t> exitCode;
+  std::vector<Core::Hit> hits;  // the last ones
   std::byte memory[4096] = {};
   bool direct = true, present = true, keepsReservations = true;
   int accesses = 0;  // that didn't go directly to memory

@@ -351,8 +351,8 @@ TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
 TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrSteppedOn) {
   debug("firmware/demo.elf", [&] {
     const uint64_t start = 0x30001000, end = start + 20;
-    // li a0, 4; lui a1, 0x30002; the call that prints the text there; nop; j .
-    uint32_t code[] = {0x00400513, 0x300025b7, 0x01f01013, 0x00100073, 0x40705013, 0x00000013, 0x0000006f};
+    // li a0, 4; lui a1, 0x30002; the call that prints the text there; lb a0, 0(a1); j .
+    uint32_t code[] = {0x00400513, 0x300025b7, 0x01f01013, 0x00100073, 0x40705013, 0x00058503, 0x0000006f};
     uint32_t text = '\n', done = 0;
     cpu->KUMOMemWrite({.location = {0, start}}, 7, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
@@ -363,13 +363,20 @@ TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrStepped
     for (const uint32_t next : {first, first, breakpoint}) EXPECT_EQ(runToStop(), next);
     EXPECT_EQ(cpu->KUMOGetPC(), end);
 
-    EXPECT_EQ(setProgramCounter(*cpu, start), "");
-    debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { cpu->KUMOExecStop(); }); };
-    EXPECT_EQ(runToStop(), breakpoint);
-    EXPECT_EQ(cpu->KUMOGetPC(), end);
-    EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
-    EXPECT_EQ(debugger.waitForStop(), 0u);
-    EXPECT_EQ(cpu->KUMOGetPC(), end + 4);
+    const auto pauseThere = [&](uint32_t expected, uint64_t place) {
+      EXPECT_EQ(setProgramCounter(*cpu, start), "");
+      debugger.whenPrinted = [&] { kt::TaskQueue::instance().post([&] { cpu->KUMOExecStop(); }); };
+      EXPECT_EQ(runToStop(), expected);
+      EXPECT_EQ(cpu->KUMOGetPC(), place);
+      EXPECT_EQ(cpu->KUMOExecSingleStep(1, false, false), KUMO_STATUS_OK);
+      EXPECT_EQ(debugger.waitForStop(), 0u);
+      EXPECT_EQ(cpu->KUMOGetPC(), end + 4);
+    };
+    pauseThere(breakpoint, end);
+    cpu->KUMOBptClear(breakpoint);
+    const uint32_t read =
+        setBreakpoint({.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_READ}, 0x30002000);
+    pauseThere(read, end + 4);
   });
 }
 
