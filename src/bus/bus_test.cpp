@@ -392,6 +392,14 @@ class RandomBus : public BusTest {
     }
   }
 
+  void readHostMemory() {
+    const uint64_t address = (below(2) ? kMemory : kAlias) + below(kSize);
+    DirectAccess direct;
+    if (!bus->requestDirectAccess(true, address, direct)) return;
+    ASSERT_TRUE(direct.window.contains(address)) << std::hex << address;
+    ASSERT_EQ(direct.host[address - direct.window.first], memory_[offsetOf(address)]) << std::hex << address;
+  }
+
   /// Reads single words with read32(), which tries a host pointer first.
   bool read(uint64_t address, std::vector<uint8_t>& data, int widthCode, uint32_t beats) {
     if (beats == 1 && widthCode == 2) return bus->read32(address, reinterpret_cast<uint32_t&>(data[0]));
@@ -426,6 +434,9 @@ TEST_F(RandomBus, BehavesLikeTheModel) {
       case 2:
         nonSecure_ = !nonSecure_;
         bus->setNonSecure(nonSecure_);
+        break;
+      case 3:
+        readHostMemory();
         break;
       default:
         accessSomething();

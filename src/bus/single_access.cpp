@@ -13,6 +13,7 @@ void offerToCaller(const Channel<Access>& channel, DataTransferRecord& record) {
   if (record.directWindow.empty()) return;
   const Range offered = channel.atMaster(record.directWindow);
   record.directWindow = offered & channel.window;
+  if (record.directWindow.empty()) return record.forgetHostMemory();
   const uint64_t skipped = record.directWindow.first - offered.first;
   if (record.directReadPtr) record.directReadPtr += skipped;
   if (record.directWritePtr) record.directWritePtr += skipped;
