@@ -3,6 +3,7 @@
 //   keepInCheckpoints([this](auto& state, auto&) {  // in onBuilt
 //     state.field("pitch", pitch_);
 //     state.object("queue", [&] { state.field("tones", tones_); });
+//     findChild("timer")->serializeState("timer", &state);  // a ClockTimer: it would otherwise be off
 //   });
 #pragma once
 
