@@ -90,6 +90,8 @@ void scx_simcontroller::stop() {
 }
 
 bool scx_simcontroller::is_running() {
+  // A program that embeds the platform can run it in steps, and load programs or reset the board in between.
+  if (tasks_.isSimulationThread() && sc_core::sc_get_status() == sc_core::SC_PAUSED) return false;
   std::lock_guard lock(mutex_);
   return status_ == Status::RunRequested || (status_ == Status::Running && scheduler_.hasStarted());
 }

@@ -100,6 +100,16 @@ TEST_F(Controller, ARunBeforeThePauseCancelsIt) {
   EXPECT_EQ(scheduler->getCurrentTime(), 10'000u);
 }
 
+TEST_F(Controller, DoesNotRunBetweenTheStepsOfAnotherProgram) {
+  beatForever();
+  bool ran = false;
+  const auto timer = scheduler->createTimer("timer", [&] { return ran = controller->is_running(), 0; });
+  timer->set(500);
+  sc_core::sc_start(1, sc_core::SC_NS);
+  EXPECT_TRUE(ran);
+  EXPECT_FALSE(controller->is_running());
+}
+
 TEST_F(Controller, PausesOnceForSeveralRequests) {
   struct Processor final : kt::v1_scheduler::SchedulerRunnable, scx_simcallback_if {
     explicit Processor(Controller& test) : test(test) {}
