@@ -9,7 +9,8 @@
 #include "foundations/paths.h"
 
 Picture Picture::load(const char* file) {
-  std::ifstream stream(kt::programPath().parent_path() / file, std::ios::binary);
+  const auto folder = kt::moduleDirectory(reinterpret_cast<const void*>(&load));
+  std::ifstream stream(folder / file, std::ios::binary);
   if (!stream) stream.open(file, std::ios::binary);
   const std::string data(std::istreambuf_iterator<char>(stream), {});
   const auto byte = [&](size_t place) -> uint8_t { return place < data.size() ? data[place] : 0; };
