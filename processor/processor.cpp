@@ -299,10 +299,11 @@ bool Processor::canRun() const {
          !hold_.disabled && !hold_.forDebugger && !core.asleep();
 }
 
-/// While the core sleeps, the power unit may switch it off. Interrupts wake it even then.
+/// While the core sleeps, the power unit may switch it off. Interrupts wake it even then, and the unit may
+/// answer with one.
 void Processor::tellPowerUnit() {
-  const uint32_t needed = 1u << (core.asleep() ? kOff : kOn);
-  if (std::exchange(activity_, needed) != needed) prequest.pactive(needed);
+  const auto needed = [this] { return 1u << (core.asleep() ? kOff : kOn); };
+  while (activity_ != needed()) prequest.pactive(activity_ = needed());
 }
 
 void Processor::sleep() {

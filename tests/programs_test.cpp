@@ -68,6 +68,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"tests/programs/overflow.elf", "Trap 0x7 at", 1},
                     Program{"tests/programs/null_call.elf", "at 0x2a, value 0, last call at 0x1000", 1},
                     Program{"firmware/power.elf", "Start 1\nStart 2\nStart 3\n", 0},
+                    Program{"tests/programs/power_interrupt.elf --simlimit 1", "Started again\n", 0},
                     Program{"firmware/security.elf", "20, 40, 40\n0, 50, 0, 60\n", 0},
                     Program{"processor/programs/O2/architecture.elf", "", 0},
                     Program{"processor/programs/O2/lockup.elf", "Started again\n", 0},
