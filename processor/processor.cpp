@@ -313,8 +313,8 @@ void Processor::sleep() {
   constexpr uint64_t longest = uint64_t{1} << 40;  // then the core checks whether it still has to sleep
   const uint64_t cycles =
       std::min({core.asleep() ? core.cyclesToTimer() : kNever, nextStepEnd().cycle - core.cycles(), longest});
-  if (frequency_ > 0)
-    alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - scheduler_.getCurrentTime()));
+  if (frequency_ > 0)  // timers count from the core's own time, which may be part of a cycle ahead
+    alarm_->set(std::max<uint64_t>(1, timeOf(core.cycles() + cycles) - kt::timeOfCaller(scheduler_)));
   scheduler_.wait(*wake_);
   alarm_->cancel();
   catchUp();

@@ -57,6 +57,23 @@ int main(void) {
   wait_for_interrupt();
   expect("A long sleep", time_now() - wake_up, 0);
 
+  // An interrupt that doesn't end a sleep doesn't prolong it, either, wherever in a cycle it comes.
+  CLEAR_CSR(mie, EXTERNAL_INTERRUPT_BIT);
+  uint32_t undisturbed = 0;
+  for (uint32_t part = 0; part < 4; ++part) {
+    REGISTER(SYSTEM_TIMER + 0x28) = 4 * 500 + part;
+    REGISTER(SYSTEM_TIMER + 0x2c) = 1;
+    const uint64_t end = time_now() + 1000;
+    set_timer(end);
+    wait_for_interrupt();
+    const uint32_t late = time_now() - end;
+    REGISTER(SYSTEM_TIMER + 0x2c) = 0;
+    if (part == 0) undisturbed = late;
+    if (late == undisturbed) continue;
+    printf("A disturbed sleep ended %lu cycles late, not %lu\n", late, undisturbed);
+    ++faults;
+  }
+
   struct timeval now;
   gettimeofday(&now, NULL);
   expect("gettimeofday(), in ms", now.tv_sec * 1000 + now.tv_usec / 1000, time_now() / (CORE_CLOCK / 1000));
