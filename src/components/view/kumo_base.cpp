@@ -292,7 +292,8 @@ KUMOReturn_t KUMOBase::KUMOExecLoadApplication(const char* filename, bool loadDa
   if (!filename) return KUMO_STATUS_IllegalArgument;
   if (!loadData || (parameters && *parameters)) return KUMO_STATUS_ArgNotSupported;
   return onSimulationThread([&] {
-    if (mode() == KUMO_EXECMODE_Run) return KUMO_STATUS_TargetBusy;
+    if (mode() == KUMO_EXECMODE_Run)
+      return fail(KUMO_STATUS_TargetBusy, "Programs can only be loaded while the simulation is paused");
     const Status status = execLoadApplicationDirect(filename);
     if (status == KUMO_STATUS_OK) applications_.insert(filename);
     return status;

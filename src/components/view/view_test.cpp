@@ -361,6 +361,8 @@ TEST(DebugView, RunsTheSimulationOnItsOwnThread) {
     EXPECT_EQ(numberOf(read(view, 0)), 1u);
     EXPECT_EQ(view.KUMOExecSetMode(KUMO_EXECMODE_Run), KUMO_STATUS_OK);
     EXPECT_EQ(view.KUMOExecContinue(), KUMO_STATUS_TargetBusy);
+    EXPECT_EQ(view.KUMOExecLoadApplication("a.elf", true, false, nullptr), KUMO_STATUS_TargetBusy);
+    EXPECT_EQ(errorOf(view), "Error in KUMO: Programs can only be loaded while the simulation is paused");
     EXPECT_EQ(view.KUMOExecStop(), KUMO_STATUS_CmdNotSupported) << "this engine can't";
     TaskQueue::instance().run([&] { done = true; });
   });
