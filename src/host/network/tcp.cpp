@@ -120,11 +120,11 @@ void TCP::input(Address source, Address destination, Bytes bytes, Bytes quote) {
 
 std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address host, int bufferSize) {
   kt::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  // If the target reads nothing, the host shouldn't buffer more data than the target itself could. But what
-  // the target sends must leave our own buffer.
-  const int sendBuffer = std::max(bufferSize, static_cast<int>(options_.sendBuffer));
-  setsockopt(socket.get(), SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
-  setsockopt(socket.get(), SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
+  // If the target reads nothing, the host shouldn't buffer much more data than the target itself could. But
+  // with less than 16 KB, the host often waits for 40 ms between two packets.
+  const int size = std::max(bufferSize, 16384);
+  for (const int buffer : {SO_RCVBUF, SO_SNDBUF})
+    setsockopt(socket.get(), SOL_SOCKET, buffer, &size, sizeof size);
   const sockaddr_in address{
       .sin_family = AF_INET, .sin_port = htons(key.remotePort), .sin_addr = {htonl(host)}, .sin_zero = {}};
   const bool isUnderWay =
