@@ -146,9 +146,10 @@ size_t SocketConnection::trySend(std::string_view bytes) {
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
 /// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {
+  const int flags = MSG_NOSIGNAL | (savesPackets && mustSavePackets() ? MSG_MORE : 0);
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_) {
-    const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, MSG_NOSIGNAL);
+    const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, flags);
     if (count >= 0) {
       taken += count;
     } else if (isTemporary(errno)) {
@@ -218,6 +219,11 @@ bool LoopSocket::mustSavePackets() const {
   socklen_t size = sizeof info;
   getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
   return info.tcpi_unacked > 0 && info.tcpi_unacked + 3 > info.tcpi_snd_cwnd;
+}
+
+void LoopSocket::sendWaiting() const {
+  const int on = 1;
+  setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
 void LoopSocket::confirmInput() const {

@@ -38,6 +38,8 @@ class LoopSocket {
   /// A peer that reads nothing confirms packets late, and until then, the host only sends some ten. If this
   /// is true, two at most are left, which should be kept for the end of a turn.
   bool mustSavePackets() const;
+  /// Sends what the socket holds back because of MSG_MORE. From now on, it also sends small packets at once.
+  void sendWaiting() const;
   /// For TCP, at each read: a peer that sends a message in pieces may hold back the next one for 40 ms,
   /// until this one is confirmed.
   void confirmInput() const;
@@ -61,6 +63,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   std::string input;                      // received, and not removed yet
   size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
+  bool savesPackets = false;              // the last ones are for sendWaiting()
 
   void send(std::string bytes);
   /// How much of the output the socket hasn't taken yet. Any thread may call this.

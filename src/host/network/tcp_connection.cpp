@@ -28,12 +28,6 @@ int windowShiftFor(size_t buffer) {
   return shift;
 }
 
-/// Lets the socket send what waits for more data, and from now on each piece at once.
-void sendAtOnce(int socket) {
-  const int on = 1;
-  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-}
-
 /// Sets whether closing the socket resets the host's connection.
 void setReset(int socket, bool isOn) {
   const linger setting{.l_onoff = isOn, .l_linger = 0};
@@ -51,7 +45,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
-  sendAtOnce(descriptor());
+  sendWaiting();
   setReset(descriptor(), true);
 }
 
@@ -331,7 +325,7 @@ void TCP::Connection::flush() {
   for (const Timer timer : {Acknowledgement, Forwarding})
     if (isRunning(timer)) start(timer, 0);
   serveTimers();
-  sendAtOnce(descriptor());
+  sendWaiting();
 }
 
 void TCP::Connection::afterChange() {

@@ -27,6 +27,8 @@ class Network {
   virtual void start(MacAddress& /*station*/) {}
   virtual void configure(const Setup&) {}
   virtual void send(std::span<const uint8_t> /*frame*/) {}
+  /// Delivers everything that both sides have sent so far.
+  virtual void catchUp() {}
 };
 
 }  // namespace smsc

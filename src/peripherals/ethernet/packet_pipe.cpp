@@ -59,6 +59,7 @@ std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, kt::FrameQ
 
 PktPipe::PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived) : arrived_(arrived) {
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
+  connection_->savesPackets = true;
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };
   loop_.add(connection_);
@@ -81,6 +82,13 @@ void PktPipe::send(std::span<const uint8_t> frame) {
   std::vector<uint8_t> payload(2);  // no status
   payload.insert(payload.end(), frame.begin(), frame.end());
   send(Data, payload);
+}
+
+void PktPipe::catchUp() {
+  loop_.catchUp([this] {
+    connection_->sendWaiting();
+    connection_->receiveAll();
+  });
 }
 
 void PktPipe::send(Type type, std::span<const uint8_t> payload) {

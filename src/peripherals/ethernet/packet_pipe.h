@@ -21,6 +21,7 @@ class PktPipe final : public Network {
 
   void configure(const Setup& setup) override;
   void send(std::span<const uint8_t> frame) override;
+  void catchUp() override;
 
  private:
   enum Type : uint8_t { ClientSetup = 1, ServerWelcome = 2, Data = 3, Close = 4 };

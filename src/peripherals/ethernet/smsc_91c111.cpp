@@ -185,6 +185,11 @@ void SMSC_91C111::onBuilt() {
                  toText(macAddress_).c_str());
   }
   memory_ = smsc::MMU(cache_size);
+  const auto catchUp = [this] {
+    network_->catchUp();
+    takeFromPipe();
+  };
+  turns_.exchange(*this, catchUp, catchUp);
 
   for (const auto& [place, name, description, atReset, bits, isReadOnly] : kRows) {
     const auto write = [this, place, bits](uint16_t value) {

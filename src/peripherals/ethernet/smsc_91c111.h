@@ -11,6 +11,7 @@
 
 #include "bus/ports.h"
 #include "components/component_type.h"
+#include "components/view/turns.h"
 #include "foundations/frame_queue.h"
 #include "foundations/tasks.h"
 #include "framework/ports.h"
@@ -95,6 +96,7 @@ class SMSC_91C111 final : public kt::WroughtComponent {
   kt::AsyncSignal arrival_{[this] { takeFromPipe(); }};
   kt::FrameQueue fromPipe_{[this] { arrival_.raise(); }};
   std::unique_ptr<smsc::Network> network_ = std::make_unique<smsc::Network>();
+  kt::Turns turns_;
   bool loopback_ = false;    // sent frames come back, and none reach the network
   bool interrupts_ = false;  // the level of the interrupt line
   bool hasWarned_ = false;

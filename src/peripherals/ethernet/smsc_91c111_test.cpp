@@ -1,6 +1,9 @@
 #include "peripherals/ethernet/smsc_91c111.h"
 
+#include <sys/socket.h>
+
 #include <cstdlib>
+#include <future>
 #include <mutex>
 #include <numeric>
 #include <random>
@@ -359,6 +362,24 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(
       [&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; }, patience));
   EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
+}
+
+TEST(SMSC_91C111, TakesTurnsWithAPacketServer) {
+  kt::SocketLoop loop("server");
+  std::promise<kt::FileDescriptor> accepted;
+  const uint16_t port = loop.listen(
+      kt::SocketLoop::Reach::ThisHost, 0,
+      [&accepted](uint32_t, uint16_t, kt::FileDescriptor client) { accepted.set_value(std::move(client)); });
+  int arrivals = 0;
+  kt::FrameQueue arrived([&arrivals] { ++arrivals; });
+  const auto pipe = smsc::PktPipe::connect(std::to_string(port), arrived);
+  const kt::FileDescriptor server = accepted.get_future().get();
+  ASSERT_EQ(send(server.get(), "S\2\0\0S\3\3\0\0\0x", 11, 0), 11);  // its host now confirms packets late
+  for (int i = 0; i < 100; ++i) pipe->send(Frame{1});
+  pipe->catchUp();
+  char messages[1000];
+  EXPECT_EQ(recv(server.get(), messages, sizeof messages, MSG_DONTWAIT), 700);
+  EXPECT_EQ(arrivals, 1);
 }
 
 TEST(SMSC_91C111, StaysConnectedToASlowPacketServer) {
