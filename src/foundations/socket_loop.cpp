@@ -218,7 +218,7 @@ bool LoopSocket::mustSavePackets() const {
   tcp_info info{};
   socklen_t size = sizeof info;
   getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
-  return info.tcpi_unacked > 0 && info.tcpi_unacked + 3 > info.tcpi_snd_cwnd;
+  return info.tcpi_unacked > 0 && 2 * info.tcpi_unacked >= info.tcpi_snd_cwnd;
 }
 
 void LoopSocket::sendWaiting() const {

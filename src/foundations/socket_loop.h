@@ -36,7 +36,7 @@ class LoopSocket {
   int descriptor() const { return socket_.get(); }
   std::string peerAddress() const;  // "127.0.0.1:40312" or "[::1]:40312"
   /// A peer that reads nothing confirms packets late, and until then, the host only sends some ten. If this
-  /// is true, two at most are left, which should be kept for the end of a turn.
+  /// is true, half of them are left at most, which should be kept for the ends of turns: one for each.
   bool mustSavePackets() const;
   /// Sends what the socket holds back because of MSG_MORE. From now on, it also sends small packets at once.
   void sendWaiting() const;

@@ -491,10 +491,13 @@ TEST_F(NetworkTest, ServersThatTakeTurnsFindEverythingAtTheStop) {
   connection.window = 500;
   connection.open();
   const kt::FileDescriptor server = accepted.get_future().get();
-  for (int i = 0; i < 100; ++i) connection.send(Segment::ACK | (i % 3 ? Segment::PSH : 0), "x");
-  engine.port.callbackModeChangeStop();
-  char data[200];
-  EXPECT_EQ(recv(server.get(), data, sizeof data, MSG_DONTWAIT), 100);
+  for (int turn = 1; turn <= 4; ++turn) {
+    engine.port.callbackModeChangeRun();
+    for (int i = 0; i < 50; ++i) connection.send(Segment::ACK | (i % 3 ? Segment::PSH : 0), "x");
+    engine.port.callbackModeChangeStop();
+    char data[300];
+    EXPECT_EQ(recv(server.get(), data, sizeof data, MSG_DONTWAIT | MSG_PEEK), 50 * turn);
+  }
 }
 
 TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {
