@@ -502,17 +502,23 @@ void Processor::setNonMaskableInterrupt(Signal::State state) {
 void Processor::setPowerReset(Signal::State state) {
   if (!isOff_) return holdInReset(inPowerReset_, state);
   inPowerReset_ = state == Signal::State::Set;
-  if (!inPowerReset_) restart();
+  if (!inPowerReset_) restartForBoard();
 }
 
 /// A reset starts with a level or a pulse, and holds the core as long as the level lasts.
 void Processor::holdInReset(bool& hold, Signal::State state) {
   hold = state == Signal::State::Set;
   if (hold) {
-    restart();
+    restartForBoard();
     core.stop();
   }
   wakeUp();
+}
+
+/// A debugger or a script may have caused this with a write to a device while the program is stopped.
+void Processor::restartForBoard() {
+  restart();
+  view().showNewState();
 }
 
 void Processor::restart() {

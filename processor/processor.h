@@ -120,6 +120,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   void setSystemReset(kt::Signal::State state) { holdInReset(inSystemReset_, state); }
   void holdInReset(bool& hold, kt::Signal::State state);
   void restart();
+  void restartForBoard();
   void setWait(kt::Signal::State state);
   void setVector(uint32_t address) { vector_ = address; }
   void invalidateAttribution(uint64_t range);

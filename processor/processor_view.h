@@ -24,7 +24,7 @@ class ProcessorView final : public kt::ComponentKUMO {
   /// Reports a breakpoint to debuggers, and stops the simulation, if its condition is fulfilled.
   void reportHit(const Core::Hit& hit);
   void pause();
-  /// Lets debuggers show the memory and registers of another program, or of a restored one.
+  /// Lets debuggers show the memory and registers of another program, or of one that was restored or reset.
   void showNewState();
 
   eslapi::KUInterface* ObtainInterface(const char* ifName, uint32_t minRev, uint32_t* actualRev) override;

@@ -316,7 +316,9 @@ TEST_F(DebuggingTest, RestoresNoStartAddressThatTheBoardHasForgotten) {
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
     client.call(0, "simulation_reset", {{"allowPartialReset", true}});
     kt::TaskQueue::instance().run([&] { EXPECT_EQ(checkpoint->restore(files), ""); });
+    debugger.refreshed = 0;
     write(softwareReset, 0x200);
+    EXPECT_EQ(debugger.refreshed, 3u) << "memory and registers";
     EXPECT_EQ(cpu->KUMOGetPC(), memory(startAddress));
     EXPECT_EQ(cpu->KUMOGetPC(), 0x10000000u);
   });
