@@ -278,20 +278,30 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 
 void Processor::threadProc() {
   while (true) {
-    // Other threads that are due now may start something that the core mustn't run past.
-    scheduler_.wait(0);
-    if (std::exchange(mustQuit_, false)) quit();
-    if (pauseRequested_) {
-      console_->flush();
-      scheduler_.stopAcknowledge(*this);
+    try {
+      takeTurn();
+    } catch (const std::exception& error) {
+      printMessage(kt::MessageLevel::Error,
+                   "The program can't continue, because a device or a plug-in has failed: %s", error.what());
+      programEnded_ = mustQuit_ = true;
     }
-    catchUp();
-    tellPowerUnit();
-    if (canRun())
-      runQuantum();
-    else
-      sleep();
   }
+}
+
+void Processor::takeTurn() {
+  // Other threads that are due now may start something that the core mustn't run past.
+  scheduler_.wait(0);
+  if (std::exchange(mustQuit_, false)) quit();
+  if (pauseRequested_) {
+    console_->flush();
+    scheduler_.stopAcknowledge(*this);
+  }
+  catchUp();
+  tellPowerUnit();
+  if (canRun())
+    runQuantum();
+  else
+    sleep();
 }
 
 bool Processor::canRun() const {

@@ -96,6 +96,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool canRun() const;
   void tellPowerUnit();
   void sleep();
+  void takeTurn();
   void runQuantum();
   uint64_t quantumEnd() const;
   StepEnd nextStepEnd() const;

@@ -198,6 +198,15 @@ TEST(Plugins, LeaveTheSimulationAloneWhenTheyFail) {
   unsetenv("FAULT");
 }
 
+TEST(Plugins, EndTheRunIfTheProcessorFailsWithThem) {
+  setenv("FAULT", "unguarded event", 1);
+  const auto result = run({"--plugin", kFaulty, "firmware/atomics.elf"});
+  unsetenv("FAULT");
+  EXPECT_TRUE(has(result.output + result.errors, "a plug-in has failed: no luck at unguarded event"))
+      << result.output << result.errors;
+  EXPECT_EQ(result.status, 1);
+}
+
 TEST(Plugins, RefuseUnsuitableParameters) {
   const auto value = run({"--plugin", kFaulty, "-C", "FAULTY.faulty.depth=12", "firmware/hello.elf"});
   EXPECT_TRUE(has(

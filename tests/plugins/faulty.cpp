@@ -28,8 +28,11 @@ struct Faulty final : kt::GenericPlugin {
     if (!eslapi::obtain<eslapi::KUMO>(&traces())) throw Fault("the platform's debug view");
     listen(failsAt("name") ? "exit_code" : "ArchMsg.Error.exit_code",
            {failsAt("field") ? "NOTHING" : "EXITCODE"}, [](int32_t) { failAt("event"); });
+    for (const auto& [name, source] : traces().sourcesByName("ArchMsg.Error.exit_code"))
+      unguarded.emplace_back(*source, kt::TraceSubscription::Fields{}, [] { failAt("unguarded event"); });
   }
   void simulationEnded() override {
+    unguarded.clear();
     failAt("attachment");
     failAt("end");
   }
@@ -46,6 +49,7 @@ struct Faulty final : kt::GenericPlugin {
   }
 
   int64_t depth = 0;
+  std::vector<kt::TraceSubscription> unguarded;
 };
 
 /// Offers only a later revision of the interfaces.
