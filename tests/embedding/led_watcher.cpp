@@ -35,7 +35,7 @@ int sc_main(int argc, char* argv[]) {
   setenv("QUARNEL_DISABLE_TA", "1", 0);  // otherwise, an example of a cache slows the processor down
   const auto controller = scx::makeSimController();
   scx::scx_initialize("LED watcher", *controller);
-  scx::PlatformModule board("board", Platform::type());
+  scx::PlatformModule board("ZEP_KALU2_Ombra_DRX_710", Platform::type());
   LedWatcher watcher("watcher");
 
   auto& engine = scx::getSimulationEngine();
