@@ -197,14 +197,14 @@ void SimulationEngine::connect() {
   announce(SimulationPhase::BeforeEndOfElaboration);
 }
 
+/// Sets what the user wants, and defaults for what the program around the platform hasn't set itself.
 void SimulationEngine::setQuantum() {
   auto& time = scheduler();
-  if (settings.globalQuantum) {
-    time.setGlobalQuantum(*settings.globalQuantum);
-  } else if (time.getGlobalQuantum() == 0) {  // unless the program around the platform has set TLM's quantum
-    time.setGlobalQuantum(kt::secondsToTicks(100e-6, time));
-  }
-  time.setMinSyncLatency(settings.minSyncLatency.value_or(kt::secondsToTicks(1e-6, time)));
+  const auto& [quantum, latency] = std::tie(settings.globalQuantum, settings.minSyncLatency);
+  if (quantum || time.getGlobalQuantum() == 0)
+    time.setGlobalQuantum(quantum.value_or(kt::secondsToTicks(100e-6, time)));
+  if (latency || time.getMinSyncLatency() == 0)
+    time.setMinSyncLatency(latency.value_or(kt::secondsToTicks(1e-6, time)));
 }
 
 /// Makes the components available to debuggers and scripts.

@@ -168,11 +168,12 @@ TEST_F(Engine, EndsProperlyAlthoughAComponentFailsToEnd) {
   EXPECT_NE(testing::internal::GetCapturedStdout().find("Simulated time"), std::string::npos);
 }
 
-TEST_F(Engine, SetsAQuantumForProgramsThatHaveNone) {
+TEST_F(Engine, SetsOnlyWhatTheProgramAroundItHasNotSet) {
   scheduler->setGlobalQuantum(0);  // as in a new process
+  scheduler->setMinSyncLatency(10);
   engine().connect();
   EXPECT_EQ(scheduler->getGlobalQuantum(), 100'000'000u);
-  EXPECT_EQ(scheduler->getMinSyncLatency(), 1'000'000u);
+  EXPECT_EQ(scheduler->getMinSyncLatency(), 10u);
 }
 
 TEST_F(Engine, RestoresTheSchedulersSettingsUnlessTheUserHasSetThem) {
