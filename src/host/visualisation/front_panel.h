@@ -18,7 +18,7 @@
 class Contact {
  public:
   void press(std::chrono::milliseconds simulatedTime) {
-    isDown_ = true;
+    if (std::exchange(isDown_, true)) return;  // a key repeats while it is held
     lastsUntil_ = simulatedTime + std::chrono::milliseconds(60);
   }
   void release() { isDown_ = false; }

@@ -104,6 +104,17 @@ TEST(FrontPanel, ADragStaysOnTheDisplay) {
   EXPECT_FALSE(state.buttons[0].isPressed(later));
 }
 
+TEST(FrontPanel, ReleasesAHeldKeyAtOnce) {
+  PanelState state;
+  FrontPanel panel(state);
+  const std::chrono::milliseconds start(0), later(500);
+  panel.handle(keyEvent(SDL_KEYDOWN, SDL_SCANCODE_0), start);
+  panel.handle(keyEvent(SDL_KEYDOWN, SDL_SCANCODE_0), later);  // the key repeats
+  EXPECT_TRUE(state.buttons[0].isPressed(later));
+  panel.handle(keyEvent(SDL_KEYUP, SDL_SCANCODE_0), later);
+  EXPECT_FALSE(state.buttons[0].isPressed(later));
+}
+
 TEST(FrontPanel, OverwritesLongNumbersCompletely) {
   PanelState state;
   FrontPanel panel(state), other(state);
