@@ -588,9 +588,11 @@ TEST_F(WindowTest, TheUserReachesTheTarget) {
   EXPECT_EQ(read(kButtons), 1u) << "software has time to see a short click";
   simulation.scheduler.advanceSeconds(0.002);
   EXPECT_EQ(read(kButtons), 0u);
+  const uint32_t released = look(59, 43);
   visualisation.handle(keyEvent(SDL_KEYDOWN, SDL_SCANCODE_1));
   simulation.scheduler.advanceSeconds(0.1);
   EXPECT_EQ(read(kButtons), 2u);
+  EXPECT_NE(look(59, 43), released) << "the window shows the button pushed";
 
   click(150 + 9 * 3, 33);
   EXPECT_EQ(read(kSwitches), 0x10u);

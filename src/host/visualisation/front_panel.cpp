@@ -100,7 +100,7 @@ void FrontPanel::refresh(uint64_t instructions, milliseconds simulatedTime) {
   for (int i = 0; i < 8; ++i) drawState(250 + 15 * i, 32, led_, state_.leds >> i & 1);
   for (int i = 0; i < 2; ++i) {
     drawState(100, 22 + 20 * i, led_, state_.userLeds >> i & 1);
-    drawState(kButtons[i].x, kButtons[i].y, button_, held_ == &state_.buttons[i]);
+    drawState(kButtons[i].x, kButtons[i].y, button_, state_.buttons[i].isPressed(simulatedTime));
   }
   drawSwitches();
   int y = kConsole.y;
