@@ -167,8 +167,9 @@ void FrontPanel::handle(const SDL_Event& event, milliseconds simulatedTime) {
     case SDL_MOUSEBUTTONUP:
       release();
       break;
-    case SDL_MOUSEMOTION:  // a pen that was pressed stays on the display until its release
-      if (held_ ? held_ == &state_.pen : kDisplay.contains(event.motion.x, event.motion.y))
+    case SDL_MOUSEMOTION:  // a held pen stays on the display, and a short touch stays in its place
+      if (held_ ? held_ == &state_.pen
+                : !state_.pen.isPressed(simulatedTime) && kDisplay.contains(event.motion.x, event.motion.y))
         movePen(event.motion.x, event.motion.y);
       break;
   }

@@ -104,6 +104,17 @@ TEST(FrontPanel, ADragStaysOnTheDisplay) {
   EXPECT_FALSE(state.buttons[0].isPressed(later));
 }
 
+TEST(FrontPanel, AShortTouchStaysInItsPlace) {
+  PanelState state;
+  FrontPanel panel(state);
+  for (const uint32_t type : {SDL_MOUSEBUTTONDOWN, SDL_MOUSEBUTTONUP})
+    panel.handle(mouseEvent(type, 160, 517), std::chrono::milliseconds(0));
+  for (const int passed : {59, 60}) {
+    panel.handle(mouseEvent(SDL_MOUSEMOTION, 161, 517), std::chrono::milliseconds(passed));
+    EXPECT_EQ(state.touchX, passed < 60 ? 3740u : 3729u);
+  }
+}
+
 TEST(FrontPanel, ReleasesAHeldKeyAtOnce) {
   PanelState state;
   FrontPanel panel(state);
