@@ -178,6 +178,12 @@ bool SocketConnection::isBlocked() const {
   return blocked_;
 }
 
+/// Output on the way counts, too: if the peer still sends something after the end, it loses what its host
+/// hasn't received yet.
+bool SocketConnection::isSending() const {
+  return descriptor() >= 0 && (isBlocked() || bytesOnTheWay(*this) > 0);
+}
+
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
   if (!isBlocked()) return release();
@@ -439,7 +445,7 @@ bool SocketLoop::isSending() const {
 }
 
 int SocketLoop::waitingTime() const {
-  constexpr int kFinalPollTime = 10;  // in ms: there is no event when a peer has received everything
+  constexpr int kFinalPollTime = 1;  // in ms: there is no event when a peer has received everything
   if (patience_) return isSending() ? kFinalPollTime : 0;
   if (timers_.empty()) return -1;
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());

@@ -78,7 +78,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 
   short wanted() const override;
   void ready(short events) override;
-  bool isSending() const override { return isBlocked() && descriptor() >= 0; }
+  bool isSending() const override;
   void release() override;
   void closed() override;
 

@@ -123,6 +123,19 @@ TEST(SocketLoop, SendsWhatIsLeftBeforeItEnds) {
   }
 }
 
+TEST(SocketLoop, SendsEverythingToAClientThatStillTalksAtTheEnd) {
+  SocketLoop loop("test");
+  const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
+    connection->send(std::string(500'000, 'x'));  // the socket takes all of it, but the client's host doesn't
+  });
+  SocketTestClient client(port);
+  client.receive(1);
+  loop.stop(std::chrono::seconds(30));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  client.send("a late key");
+  EXPECT_EQ(client.receiveAll().size(), 499'999u);
+}
+
 TEST(SocketLoop, EndsInTimeWhenAClientReadsNothing) {
   auto loop = std::make_unique<SocketLoop>("test");
   std::promise<Connection> accepted;
