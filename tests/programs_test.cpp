@@ -64,6 +64,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"tests/programs/atomics.elf -C zep_kalu2_board.stub0.enable_atomic_ops=1", "", 0},
                     Program{"tests/programs/reservation.elf", "", 0},
                     Program{"tests/programs/cplusplus.elf", "", 0},
+                    Program{"tests/programs/variables.elf", "", 0},
                     Program{"tests/programs/shared_page.elf --timelimit 10", "", 0},
                     Program{"tests/programs/overflow.elf", "Trap 0x7 at", 1},
                     Program{"tests/programs/null_call.elf", "at 0x2a, value 0, last call at 0x1000", 1},
