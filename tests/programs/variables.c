@@ -1,10 +1,22 @@
 // Uses variables whose place depends on firmware/support/board.ld.
 
 #include <errno.h>
+#include <stdlib.h>
+#include <string.h>
 
-static volatile char letter = 'a';  // .data ends with an odd number of bytes
+#include "board.h"
+
+__attribute__((section("settings"))) static volatile char letter = 'a';  // lies between .data and errno
+__attribute__((section(".noinit"))) static volatile int starts[8];
 
 int main(void) {
   errno = letter;
-  return errno == 'a' ? 0 : 1;
+  if (errno != 'a') return 1;
+
+  const int start = ++starts[7];
+  char* volatile heap = malloc(100);
+  memset(heap, 0, 100);
+  if (starts[7] != start) return 2;
+  if (start == 1) reset_board();
+  return start == 2 ? 0 : 3;
 }
