@@ -180,6 +180,12 @@ static inline void enable_interrupt(int line) {
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
 
+// The interrupt handler, if the program defines one. Without this, C++ would give it another name.
+#ifdef __cplusplus
+extern "C"
+#endif
+void trap(void);
+
 // Begin every interrupt handler with this. Exceptions enter the handler, too, and would do so again and
 // again: this sends them to report_trap(), which ends the program. It jumps there, because a call would make
 // the handler save all registers, and would be reported as the program's last call.
