@@ -380,7 +380,8 @@ void T::writeReloadControl(uint32_t frame, uint32_t value) {
     diagnostics_.say(1, "CNTBase%u auto-increment mode IRQ cleared\n", frame);
   }
   f.reloads = value & kAutoIncrement;
-  if (!f.reloads || !f.enabled) return;
+  if (!f.reloads) return;
+  // The time counts from here, even if software enables the timer last.
   f.nextCompare = cntvalueb.getCounterValue() + f.reload;
   compareChanged(frame, f.nextCompare);
 }

@@ -100,6 +100,14 @@ TEST(GenericTimer, FiresAtItsCompareValueAndReloads) {
   board.write(kTimer + 0x4C, 1);
   EXPECT_FALSE(board.irq.isActive);
 
+  board.advance(301);
+  board.write(kTimer + 0x2C, 0);
+  board.write(kTimer + 0x4C, 1);
+  board.write(kTimer + 0x2C, 1);
+  EXPECT_FALSE(board.irq.isActive);
+  board.advance(301);
+  EXPECT_TRUE(board.irq.isActive) << "although the timer was enabled last";
+
   board.write(kUnconnected + 0x28, 1);
   board.write(kUnconnected + 0x2C, 1);
   board.advance(10);
