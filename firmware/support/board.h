@@ -20,7 +20,7 @@
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait forever
-#define UART_TRANSMIT_INTERRUPT 4u
+#define UART_TRANSMIT_INTERRUPT 4u  // comes when a character was sent: send the first one without it
 
 // Input that the program hasn't read yet waits on the host. A handler whose buffer is full should leave it
 // there, and switch this off until there is room. XOFF would come too late: by then, the host has much more
