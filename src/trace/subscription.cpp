@@ -37,7 +37,7 @@ TraceSubscription::Listener::Listener(EventSourceBase& source, Fields fields,
 TraceSubscription::Listener::~Listener() { events_.unregisterCallback(&call, this); }
 
 void TraceSubscription::Listener::start(std::function<void(const uint8_t* record)> react) {
-  react_ = std::move(react);
+  react_ = std::make_shared<const std::function<void(const uint8_t*)>>(std::move(react));
   events_.registerCallback(&call, this);
 }
 

@@ -51,12 +51,13 @@ class TraceSubscription {
 
    private:
     static void call(void* listener, const KTEventClass&, const uint8_t* record) {
-      static_cast<Listener*>(listener)->react_(record);
+      const auto react = static_cast<Listener*>(listener)->react_;  // it may end its own subscription
+      (*react)(record);
     }
 
     KTEventClass& events_;
     std::vector<uint32_t> positions_;  // of the fields in the event class
-    std::function<void(const uint8_t* record)> react_;
+    std::shared_ptr<const std::function<void(const uint8_t* record)>> react_;
   };
 
   std::unique_ptr<Listener> listener_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <string>
 
 namespace kt {
@@ -32,6 +33,20 @@ TEST(TraceSubscription, GetsTheFieldsThatItNamesInTheirOrderThere) {
   EXPECT_THROW(TraceSubscription(source, {"NAME"}, [](int) {}), std::invalid_argument);
   EXPECT_THROW(TraceSubscription(source, {"TEXT"}, [](int) {}), std::invalid_argument);
   EXPECT_THROW(TraceSubscription(source, {"ID"}, [](std::string_view) {}), std::invalid_argument);
+  EXPECT_FALSE(source.isActive());
+}
+
+TEST(TraceSubscription, CanEndWhenItIsCalled) {
+  EventSource<int> source{"STEP", "", {{"NUMBER", ""}}};
+  std::string log;
+  std::optional<TraceSubscription> first;
+  first.emplace(source, TraceSubscription::Fields{"NUMBER"}, [&, name = std::string(40, '.')](int number) {
+    first.reset();
+    log += name + std::to_string(number);
+  });
+  source.fire(1);
+  source.fire(2);
+  EXPECT_EQ(log, std::string(40, '.') + "1");
   EXPECT_FALSE(source.isActive());
 }
 
