@@ -42,7 +42,8 @@ class FactoryPluginInterface : public eslapi::KUInterface {
 class CpiPluginHandlerInterface {
  public:
   virtual ~CpiPluginHandlerInterface() = default;
-  /// Returns the cycles of an instruction. The code type is its instruction set.
+  /// Returns the cycles of an instruction. The code type is its instruction set. The model remembers the
+  /// answer, so it doesn't ask each time the instruction runs.
   virtual double ComputeCpi(uint32_t opcode, int32_t codeType) = 0;
 };
 
@@ -77,7 +78,8 @@ class DataPrefetchHandlerInterface {
   virtual void release() = 0;
   /// Called before the first access.
   virtual void reset() = 0;
-  /// Called for each data access, before its line is filled. Ignore the first two arguments.
+  /// Called for each access to memory, but not to devices, before the line is filled. Ignore the first two
+  /// arguments.
   virtual void access(uint64_t first, uint64_t second, uint64_t address, uint64_t context) = 0;
   virtual ~DataPrefetchHandlerInterface() = default;
 };
