@@ -39,7 +39,8 @@ constexpr KUMOCallbackFlags only(std::initializer_list<KUMOCallbackId> events) {
   return flags;
 }
 
-/// What a target reports to a debugger, or asks of it. Texts and buffers are only valid during the call.
+/// What a target reports to a debugger, or asks of it. Texts and buffers are only valid during the call. The
+/// functions mustn't throw. Remove the object from its targets before you destroy it.
 class KUMOCallbackObj : public KUInterface {
  public:
   static constexpr const char* name = "eslapi.KUMOCallbackObj2";
