@@ -231,7 +231,7 @@ void SorelGlobalInstance::registerFunctions() {
   global.registerFunction("tcpServer_stop", [this](auto& request) -> SorelInstance::Answer {
     if (!tcpServer_) fail(E_server_not_running, "Cannot stop Sorel server. Sorel server is not running");
     if (request.requestId != 0) instance_->respond(request.requestId, {});  // while the caller is connected
-    tcpServer_->stopWithoutWaiting();
+    tcpServer_->stopSoon();
     tcpServer_.reset();
     return std::nullopt;
   });

@@ -59,8 +59,8 @@ class SorelTcpServer {
   ~SorelTcpServer();
 
   uint16_t getPort() const { return port_; }
-  /// Stops the server without waiting for clients that read slowly, because the simulation may continue.
-  void stopWithoutWaiting() { loop_.stop(std::chrono::milliseconds(0)); }
+  /// Stops the server without waiting long for clients that read slowly, because the simulation may continue.
+  void stopSoon() { loop_.stop(std::chrono::milliseconds(100)); }
 
  private:
   void logInfo(const std::string& text) const;

@@ -1,5 +1,7 @@
 #include "debug/sorel/transport/tcp_server.h"
 
+#include <netinet/tcp.h>
+
 #include <numeric>
 #include <random>
 #include <set>
@@ -167,9 +169,13 @@ TEST_F(SorelServer, CanBeStoppedByAClientThatHasStoppedSending) {
   shutdown(raw.descriptor(), SHUT_WR);
   readHeader(raw);
   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // so that the server knows about the end
+  const int off = 0;                                           // its host confirms the answer late
+  setsockopt(raw.descriptor(), IPPROTO_TCP, TCP_QUICKACK, &off, sizeof off);
   const auto isStopped = [&] { return errorOf([&] { client.call(0, "tcpServer_getPort"); }) != ""; };
   const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  testing::internal::CaptureStderr();
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(isStopped, patience));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "nobody has lost anything";
   EXPECT_EQ(readFrame(raw), "{\"jsonrpc\":\"2.0\",\"id\":7,\"result\":null}\n");
 }
 
