@@ -247,8 +247,12 @@ void Processor::write(Stream stream, std::string_view text) {
 }
 
 std::optional<size_t> Processor::read(std::span<char> buffer) {
-  // If somebody holds the core, it stops waiting for the user, and asks again when it continues.
-  const auto isObsolete = [this, isDiverted = core.watchForDiversion()] { return isDiverted() || !canRun(); };
+  // If somebody holds the core, even for a moment, it stops waiting for the user, and asks again when it
+  // continues.
+  const auto isObsolete = [this, wasHeld = false, isDiverted = core.watchForDiversion()]() mutable {
+    wasHeld |= !canRun();
+    return wasHeld || isDiverted();
+  };
   const auto count = console_->read(buffer, isObsolete);
   if (!count) core.stop();
   return count;

@@ -137,6 +137,13 @@ struct DebuggingTest : scx::Simulation {
         .instId;
   }
   static uint64_t processorOf(sorel::SorelInstance& client) { return find(client, "cpu0"); }
+  static void listen(sorel::SorelInstance& client, const char* processorEvent) {
+    const uint64_t processor = processorOf(client);
+    const auto event =
+        client.call<sorel::EventSourceInfo>(processor, "event_getEventSource", {{"name", processorEvent}});
+    client.call(processor, "eventStream_create",
+                {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+  }
   void letAMillisecondPass(sorel::SorelInstance& client) {
     client.call(processorOf(client), "step_setup", {{"steps", 25'000}, {"unit", "cycle"}});
     runToStop();
@@ -393,10 +400,7 @@ TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
     const uint64_t processor = processorOf(client);
     client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto&) { ++hits; });
-    const auto event = client.call<sorel::EventSourceInfo>(processor, "event_getEventSource",
-                                                           {{"name", "SOREL_BREAKPOINT_HIT"}});
-    client.call(processor, "eventStream_create",
-                {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+    listen(client, "SOREL_BREAKPOINT_HIT");
     const sorel::Members inLoop{{"type", "code"}, {"spaceId", 0}, {"address", loop}, {"dontStop", true}};
     auto breakpoint = client.call<uint64_t>(processor, "breakpoint_set", inLoop);
     for (int i = 0; i < 9; ++i) {
@@ -426,10 +430,7 @@ TEST_F(DebuggingTest, ReportsWhichInstructionResetsTheBoard) {
     client.registerFunction("ec_SOREL_BREAKPOINT_HIT", [&](auto& request) {
       hit = printJson(request.template getArg<sorel::SorelValue>("fields").words(), sorel::JsonFormat::Log);
     });
-    const auto event = client.call<sorel::EventSourceInfo>(processor, "event_getEventSource",
-                                                           {{"name", "SOREL_BREAKPOINT_HIT"}});
-    client.call(processor, "eventStream_create",
-                {{"evSrcId", event.evSrcId}, {"ecInstId", client.info().instId}});
+    listen(client, "SOREL_BREAKPOINT_HIT");
     client.call(processor, "breakpoint_set",
                 {{"type", "data"}, {"spaceId", 0}, {"address", 0x58021108}, {"size", 4}, {"rwMode", "w"}});
     EXPECT_NE(runToStop(), 0u);
@@ -465,6 +466,29 @@ TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
   dup2(former.get(), STDIN_FILENO);
   for (const int end : keyboard) close(end);
   EXPECT_EQ(debugger.output, "> one\n");
+}
+
+TEST_F(DebuggingTest, AsksForInputAgainIfTheProgramWasHeldForAMoment) {
+  debug("processor/programs/O2/console.elf", [&] {
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    const uint64_t processor = processorOf(client);
+    const auto hold = [&](bool isHeld) {
+      client.call(processor, "perInstanceExecution_setState", {{"enable", !isHeld}});
+    };
+    std::atomic<int> requests = 0;
+    client.registerFunction("ec_SOREL_SEMIHOSTING_INPUT_REQUEST", [&](auto&) {
+      if (++requests == 1) return hold(true);
+      client.call(processor, "semihosting_provideInputData",
+                  {{"fDes", 0u}, {"data", sorel::Words{0x0a656e6f}}, {"size", 4u}});
+    });
+    client.registerFunction("ec_SOREL_SEMIHOSTING_INPUT_UNBLOCKED", [&](auto&) { hold(false); });
+    listen(client, "SOREL_SEMIHOSTING_INPUT_UNBLOCKED");
+    listen(client, "SOREL_SEMIHOSTING_INPUT_REQUEST");
+    cpu->KUMOExecContinue();
+    while (requests < 3 && !engine().isEnding()) std::this_thread::yield();
+    cpu->KUMOExecStop();
+  });
+  EXPECT_TRUE(debugger.output.starts_with("> one\n")) << debugger.output;
 }
 
 TEST_F(DebuggingTest, LetsTheModelOfADeviceTakeTurnsWithTheProgram) {
