@@ -59,19 +59,26 @@ class Board:
 
     @functools.cached_property
     def symbols(self):
-        return subprocess.check_output(["riscv64-unknown-elf-nm", "-C", self.program], text=True)
+        return subprocess.check_output(["riscv64-unknown-elf-nm", "-CS", self.program], text=True)
+
+    def symbol(self, name):
+        """The address and size of a function or variable. There must be exactly one with this name. If a C++ function
+        is overloaded, add the types of its parameters."""
+        pattern = rf"^(\w+) (?:(\w+) )?. {re.escape(name)}(?:\([^()]*\)(?: const)?)?$"
+        found = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
+        if len(found) != 1:
+            similar = re.findall(rf".*(?<!\w){re.escape(name)}(?!\w).*", self.symbols)
+            raise LookupError("\n".join([f"{self.program} has {len(found)} symbols {name}. Similar ones:", *similar]))
+        return [int(number or "4", 16) for number in found.pop()]  # assembler code may leave the size out
 
     def address(self, name):
-        """The address of a function or global variable. There must be exactly one with this name. If a C++ function is
-        overloaded, add the types of its parameters."""
-        pattern = rf"^(\w+) . {re.escape(name)}(?:\([^()]*\)(?: const)?)?$"
-        [address] = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
-        return int(address, 16)
+        return self.symbol(name)[0]
 
     def variable(self, name):
-        """The value of a global variable of 32 bits."""
-        return self.sorel.call(CPU, "memory_read", spaceId=0, address=self.address(name), byteWidth=4,
-                               count=1)["data"][0]
+        """The value of a variable of up to 64 bits, as an unsigned number."""
+        address, size = self.symbol(name)
+        [value] = self.sorel.call(CPU, "memory_read", spaceId=0, address=address, byteWidth=1, count=size)["data"]
+        return value
 
     def end(self):
         self.process.terminate()

@@ -66,13 +66,23 @@ TEST(ExampleClients, TellWhichLinesNeverRan) {
   EXPECT_EQ(said, "firmware/power.c: lines [22] never ran\n") << "as its source says";
 }
 
-TEST(ExampleClients, FindFunctionsInCPlusPlusByName) {
-  EXPECT_EQ(std::system("PYTHONPATH=../../tests BUILD=. python3 -c '"
-                        "from demo_test import Board;"
-                        "board = Board(\"tests/programs/cplusplus.elf\");"
-                        "name = \"main::{lambda(_Unwind_Context*, void*)#1}::_FUN\";"
-                        "assert board.address(name) == board.address(name + \"(_Unwind_Context*, void*)\")'"),
-            0);
+/// Runs a script with the class `Board`, as users' tests have it.
+void runTest(const std::string& script) {
+  const std::string start = "PYTHONPATH=../../tests BUILD=. python3 -c 'from demo_test import CPU, Board\n";
+  EXPECT_EQ(std::system((start + script + "'").c_str()), 0) << script;
+}
+
+TEST(ExampleClients, FindFunctionsAndVariablesByName) {
+  runTest(R"python(
+board = Board("tests/programs/cplusplus.elf")
+name = "main::{lambda(_Unwind_Context*, void*)#1}::_FUN"
+assert board.address(name) == board.address(name + "(_Unwind_Context*, void*)")
+
+board = Board("tests/programs/variables.elf")
+letter = board.address("letter") & ~7
+board.sorel.call(CPU, "memory_write", spaceId=0, address=letter, byteWidth=8, count=1, data=[0x0505050505050505])
+assert board.variable("letter") == 5, "it has eight bits"
+)python");
 }
 
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
