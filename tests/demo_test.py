@@ -1,6 +1,7 @@
 """Tests a program on the board, here firmware/demo.c. To test yours, copy this file together with sorel_client.py.
 Copies need BUILD=FOLDER/build/release in the environment to find the simulator. pytest can run them, too."""
 import atexit
+import contextlib
 import functools
 import os
 import re
@@ -79,6 +80,14 @@ class Board:
         address, size = self.symbol(name)
         [value] = self.sorel.call(CPU, "memory_read", spaceId=0, address=address, byteWidth=1, count=size)["data"]
         return value
+
+    def wait(self):
+        """Waits until the program has ended, and returns its exit code. Meanwhile, the board can call this script."""
+        with contextlib.suppress(ConnectionError):
+            while True:
+                self.sorel.receive()
+        self.reader.join()
+        return self.process.returncode
 
     def end(self):
         self.process.terminate()

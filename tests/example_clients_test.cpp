@@ -85,6 +85,19 @@ assert board.variable("letter") == 5, "it has eight bits"
 )python");
 }
 
+TEST(ExampleClients, RunAProgramToItsEnd) {
+  runTest(R"python(
+board = Board("firmware/hello.elf")
+hits = board.sorel.call(CPU, "event_getEventSource", name="SOREL_BREAKPOINT_HIT")["evSrcId"]
+board.sorel.call(CPU, "eventStream_create", evSrcId=hits, ecInstId=board.sorel.own_id, syncEc=True)
+board.sorel.call(CPU, "breakpoint_set", type="code", dontStop=True, spaceId=0, address=board.address("main"))
+board.run()
+assert board.wait() == 3
+assert len(board.sorel.events) == 1, "the program waited until this script had heard of it"
+assert board.printed[-1] == "Hello, world\n"
+)python");
+}
+
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
 
 }  // namespace
