@@ -25,27 +25,34 @@ class Board:
         self.program = program
         self.process = subprocess.Popen(
             [BUILD + "/bin/kalu2", program, "--sorel-server", "--print-port-number", "--timelimit", "60",
-             "-C", "zep_kalu2_board.telnetterminal0.mode=raw", *options],
+             *(f"-Czep_kalu2_board.telnetterminal{i}.mode=raw" for i in range(3)), *options],
             stdout=subprocess.PIPE, text=True, errors="replace",
             start_new_session=True)  # Ctrl-C and a notebook's stop button reach only the script
         atexit.register(self.process.terminate)
-        self.printed, ports = [], {}  # lines of standard output, with those of the program's printf()
-        while len(ports) < 4:  # three serial ports, and the server for scripts
+        self.printed, self.ports = [], {}  # lines of standard output, with those of the program's printf()
+        while len(self.ports) < 4:  # three serial ports, and the server for scripts
             line = self.process.stdout.readline()
             self.printed.append(line)
             if port := re.match(r"(\w+).* port (\d+)$", line):
-                ports[port[1]] = int(port[2])
+                self.ports[port[1]] = int(port[2])
             elif not line or line.startswith("Error"):
                 raise RuntimeError("The board hasn't started: " + "".join(self.printed))
         self.reader = threading.Thread(target=self.read, daemon=True)
         self.reader.start()
-        with socket.create_connection(("127.0.0.1", ports["telnetterminal0"]), timeout=10) as connection:
-            self.serial = connection.makefile("rwb", buffering=0)
-        self.sorel = Sorel(ports["Sorel"])
+        self.serial = self.connect(0)
+        self.sorel = Sorel(self.ports["Sorel"])
 
     def read(self):
         with self.process:  # waits for its end
             self.printed.extend(self.process.stdout)
+
+    def connect(self, port, timeout=10):
+        """Connects to a serial port, 0 to 2. Like that of other files, its read(n) waits for n bytes."""
+        with socket.create_connection(("127.0.0.1", self.ports[f"telnetterminal{port}"])) as connection:
+            connection.settimeout(timeout)
+            serial = connection.makefile("rb")
+        serial.write = connection.sendall
+        return serial
 
     def run(self, cycles=None):
         """Runs the program for a number of cycles of 40 ns, or without a limit."""

@@ -98,6 +98,18 @@ assert board.printed[-1] == "Hello, world\n"
 )python");
 }
 
+TEST(ExampleClients, ReadAsManyBytesFromASerialPortAsTheyAskFor) {
+  runTest(R"python(
+board = Board("firmware/demo.elf")
+board.run()
+board.serial.readline()
+text = b"some text" * 20
+for _ in range(50):
+    board.serial.write(text)
+    assert board.serial.read(len(text)) == text
+)python");
+}
+
 TEST(ExampleClients, TestTheDemo) { EXPECT_EQ(std::system("BUILD=. python3 ../../tests/demo_test.py"), 0); }
 
 }  // namespace
