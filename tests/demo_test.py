@@ -98,6 +98,9 @@ class Board:
 
     def end(self):
         self.process.terminate()
+        for client in self.serial, self.sorel.stream:  # the board would wait until they have read everything
+            with contextlib.suppress(ConnectionError):
+                client.close()
         self.reader.join()
 
 

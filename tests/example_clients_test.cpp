@@ -98,6 +98,20 @@ assert board.printed[-1] == "Hello, world\n"
 )python");
 }
 
+TEST(ExampleClients, EndABoardWithoutReadingAllEvents) {
+  runTest(R"python(
+import time
+board = Board("tests/programs/polling.elf")
+updates = board.sorel.call(CPU, "event_getEventSource", name="REGISTER_UPDATE")["evSrcId"]
+board.sorel.call(CPU, "eventStream_create", evSrcId=updates, ecInstId=board.sorel.own_id)
+board.run()
+time.sleep(0.3)
+start = time.time()
+board.end()
+assert time.time() - start < 4, "the board waited for this script"
+)python");
+}
+
 TEST(ExampleClients, ReadAsManyBytesFromASerialPortAsTheyAskFor) {
   runTest(R"python(
 board = Board("firmware/demo.elf")
