@@ -28,6 +28,15 @@ std::string toText(const kt::JSONValue& value) {
   return text.str();
 }
 
+/// Locks a folder as flock() does, but waits for 1 s at most: a script may have locked it for this very run.
+/// Does nothing where folders can't be locked, as on some network drives.
+kt::FileDescriptor lock(const fs::path& folder, int operation) {
+  kt::FileDescriptor file(open((folder / ".").c_str(), O_RDONLY | O_CLOEXEC));
+  for (int tries = 0; tries < 200 && flock(file.get(), operation | LOCK_NB) && errno == EWOULDBLOCK; ++tries)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return file;
+}
+
 void finishReplacing(const fs::path& place) {
   const fs::path replacement = place / kReplacement;
   if (!fs::exists(replacement)) return;
@@ -123,12 +132,7 @@ void Checkpoint::checkHeader(const kt::JSONValue& document) {
   check("version", kt::JSONValue::Array(kVersion.begin(), kVersion.end()));
 }
 
-kt::FileDescriptor lockFolder(const std::string& folder, int operation) {
-  kt::FileDescriptor lock(open((fs::path(folder) / ".").c_str(), O_RDONLY | O_CLOEXEC));
-  for (int tries = 0; tries < 200 && flock(lock.get(), operation | LOCK_NB) && errno == EWOULDBLOCK; ++tries)
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  return lock;
-}
+kt::FileDescriptor lockForReading(const std::string& directory) { return lock(directory, LOCK_SH); }
 
 std::string saveAllOrNothing(const std::string& directory,
                              const std::function<std::string(const std::string& folder)>& save) {
@@ -137,7 +141,7 @@ std::string saveAllOrNothing(const std::string& directory,
     const kt::TemporaryFolder folder(place / "unfinished-");
     const std::string errors = save(folder.path);
     if (!errors.empty()) return errors;
-    const kt::FileDescriptor lock = lockFolder(place, LOCK_EX);
+    const kt::FileDescriptor writing = lock(place, LOCK_EX);
     finishReplacing(place);                         // for a run that was killed
     fs::rename(folder.path, place / kReplacement);  // from now on, the new checkpoint counts
     finishReplacing(place);

@@ -159,10 +159,9 @@ class Checkpoint final : public eslapi::KUInterface {
                                              {{"message", "Message contents.", 1024}}};
 };
 
-/// While the result exists, no other simulation replaces the checkpoint in the folder; with LOCK_EX instead
-/// of LOCK_SH, none reads it either. Waits for the others for 1 s at most: a script may have locked the
-/// folder for this very run. Does nothing where folders can't be locked, as on some network drives.
-kt::FileDescriptor lockFolder(const std::string& folder, int operation);
+/// Call this before you restore from a directory. While the result exists, no other simulation replaces the
+/// checkpoint there.
+kt::FileDescriptor lockForReading(const std::string& directory);
 
 /// Lets `save` write into a new folder inside the directory. Without errors, these files then replace older
 /// ones; with errors, nothing changes. Returns what went wrong, or an empty text. If the process is killed

@@ -1,7 +1,6 @@
 #include "components/checkpoint.h"
 
 #include <gtest/gtest.h>
-#include <sys/file.h>
 
 #include <chrono>
 #include <fstream>
@@ -89,7 +88,7 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
 
 /// Without the lock, a board that restores a checkpoint while it is being replaced gets parts of both.
 TEST_F(Checkpoints, AreReplacedWhenNobodyReadsThem) {
-  kt::FileDescriptor reader = lockFolder(folder.path, LOCK_SH);
+  kt::FileDescriptor reader = lockForReading(folder.path);
   auto saved = std::async(std::launch::async, [&] {
     return saveAllOrNothing(folder.path, [&](auto& place) {
       return Beeper().checkpoint.save({place, "board.beeper"});

@@ -1,7 +1,5 @@
 #include "runtime/checkpoints.h"
 
-#include <sys/file.h>
-
 #include <filesystem>
 
 #include "bus/fastmem/fast_ram_store.h"
@@ -73,7 +71,7 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
 }
 
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
-  const kt::FileDescriptor lock = cp::lockFolder(directory, LOCK_SH);
+  const kt::FileDescriptor reading = cp::lockForReading(directory);
   if (!std::filesystem::exists(cp::Files(directory, kEngineName).path("root"))) {
     getReportHandler().error("restore command failed", "There is no checkpoint in '%s'.", directory.c_str());
     return false;

@@ -1,7 +1,5 @@
 #include "debug/sorel/components/adapter.h"
 
-#include <sys/file.h>
-
 #include <map>
 #include <utility>
 
@@ -90,7 +88,7 @@ void publishCheckpoint(KUInterface& object, const std::string& name, SorelInstan
     return check(true, cp::saveAllOrNothing(directory, save));
   };
   service.restore = [=, &events = instance.get<SorelInstanceEvent>()](const std::string& directory) {
-    const kt::FileDescriptor lock = cp::lockFolder(directory, LOCK_SH);
+    const kt::FileDescriptor reading = cp::lockForReading(directory);
     const std::string reason = checkpoint->restore({directory, name});
     events.notifyStateChanged();
     return check(false, reason);
