@@ -123,8 +123,12 @@ void Core::runUntil(uint64_t cycle) {
 
 void Core::jump(uint32_t address) {
   address &= ~1u;
-  if (address != pc) ++diversions_, hits_.clear();           // debuggers also write back what they have read
-  if (passBreakpointAt_ == pc) passBreakpointAt_ = address;  // a stopped program goes on from there, too
+  if (address != pc) {  // debuggers also write back what they have read
+    ++diversions_;
+    hits_.clear();
+    // A program that has stopped continues at the new place, even if there is a breakpoint.
+    if (passBreakpointAt_ == pc) passBreakpointAt_ = address;
+  }
   pc = address;
   sleeping_ = false;
 }
