@@ -285,7 +285,7 @@ class Core {
   Outcome transfer(Access& access);
   Outcome performAtomicOnBus(Access& access, Operation operation);
   Outcome transferLocally(Access& access, std::byte* memory);
-  bool transferOrTrap(const Op& op, Access& access, Cause onFault);
+  inline bool transferOrTrap(const Op& op, Access& access, Cause onFault);
   void trapAfter(Outcome outcome, const Access& access, Cause onFault);
   Outcome accessInterrupts(Access& access);
   void reportFetch(const Op& op);

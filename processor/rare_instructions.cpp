@@ -17,7 +17,7 @@ constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 /// Returns whether the instruction continues. An access that resets the core hits breakpoints, too, so that
 /// users find out who resets the board.
-inline bool Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
+bool Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
   const Outcome outcome = transfer(access);
   const bool wasMade = outcome == Outcome::Done || outcome == Outcome::Abandoned;
   if (wasMade && !watchpoints_.empty()) checkWatchpoints(op, access);
