@@ -138,9 +138,9 @@ void scx_simcontroller::stop_acknowledge(kt::v1_scheduler::SchedulerRunnable& ru
 }
 
 void scx_simcontroller::stopSystemC() {
-  if (std::exchange(systemCStopped_, true)) return;
-  // SystemC warns of a second stop. The first may have come from the program that embeds the platform.
-  if (sc_core::sc_get_status() != sc_core::SC_END_OF_SIMULATION) sc_core::sc_stop();
+  // A program that embeds the platform may have stopped SystemC itself.
+  const bool hasEnded = sc_core::sc_get_status() == sc_core::SC_END_OF_SIMULATION;
+  if (!std::exchange(systemCStopped_, true) && !hasEnded) sc_core::sc_stop();
 }
 
 void scx_simcontroller::pause() {
