@@ -36,8 +36,8 @@ TraceSubscription::Listener::Listener(EventSourceBase& source, Fields fields,
 
 TraceSubscription::Listener::~Listener() { events_.unregisterCallback(&call, this); }
 
-void TraceSubscription::Listener::start(std::function<void(const uint8_t* record)> react) {
-  react_ = std::make_shared<const std::function<void(const uint8_t*)>>(std::move(react));
+void TraceSubscription::Listener::start(React react) {
+  react_ = std::make_shared<const React>(std::move(react));
   events_.registerCallback(&call, this);
 }
 

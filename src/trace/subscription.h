@@ -41,10 +41,11 @@ class TraceSubscription {
  private:
   class Listener {
    public:
+    using React = std::function<void(const uint8_t* record)>;
     Listener(EventSourceBase& source, Fields fields, std::initializer_list<bool> areData);
     ~Listener();
     Listener(const Listener&) = delete;
-    void start(std::function<void(const uint8_t* record)> react);
+    void start(React react);
     TraceValue value(size_t field, const uint8_t* record) const {
       return events_.fieldValue(positions_[field], record);
     }
@@ -57,7 +58,7 @@ class TraceSubscription {
 
     KTEventClass& events_;
     std::vector<uint32_t> positions_;  // of the fields in the event class
-    std::shared_ptr<const std::function<void(const uint8_t* record)>> react_;
+    std::shared_ptr<const React> react_;
   };
 
   std::unique_ptr<Listener> listener_;
