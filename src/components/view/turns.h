@@ -23,7 +23,7 @@ class Turns {
 
   /// For a connection to the host: both tasks return when they are done.
   void exchange(const Component& owner, Task fetch, Task deliver) {
-    // Bindings with a call's id come first.
+    // Functions that take a call's id run before the devices' functions.
     execution_.callbackModeChangeRun.addCallIdBinding([fetch](const CallId&) { fetch(); });
     execution_.callbackModeChangeStop.addCallIdBinding([deliver](const CallId&) { deliver(); });
     follow(owner);
