@@ -357,7 +357,7 @@ TEST_F(DebuggingTest, RestoresALaterStateInNoTime) {
   EXPECT_NEAR(sc_core::sc_time_stamp().to_seconds(), 1, 0.1);
 }
 
-TEST_F(DebuggingTest, ForgetsTheBreakpointOfAProgramThatIsSentElsewhereOrSteppedOn) {
+TEST_F(DebuggingTest, ReportsBreakpointsOnlyWhereTheProgramIsWhenTimeHasFollowed) {
   debug("firmware/demo.elf", [&] {
     const uint64_t start = 0x30001000, end = start + 20;
     // li a0, 4; lui a1, 0x30002; the call that prints the text there; lb a0, 0(a1); j .
