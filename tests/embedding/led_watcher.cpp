@@ -32,7 +32,7 @@ struct LedWatcher final : sc_core::sc_module {
 }  // namespace
 
 int sc_main(int argc, char* argv[]) {
-  setenv("QUARNEL_DISABLE_TA", "1", 0);  // otherwise, an example of a cache slows the processor down
+  setenv("QUARNEL_DISABLE_TA", "1", 0);  // otherwise, a built-in plug-in slows the processor down
   const auto controller = scx::makeSimController();
   scx::scx_initialize("LED watcher", *controller);
   scx::PlatformModule board("ZEP_KALU2_Ombra_DRX_710", Platform::type());
