@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <ctime>
 #include <string>
-#include <utility>
 
 #include "foundations/stoppable_sleep.h"
 #include "runtime/console.h"
