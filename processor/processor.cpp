@@ -529,7 +529,8 @@ void Processor::holdInReset(bool& hold, Signal::State state) {
   wakeUp();
 }
 
-/// A debugger or a script may have caused this with a write to a device while the program is stopped.
+/// While the program is stopped, a debugger or a script can cause this with a write to a device. Debuggers
+/// then have to read the registers again.
 void Processor::restartForBoard() {
   restart();
   view().showNewState();

@@ -86,7 +86,7 @@ class GenericPlugin : public QTR::v1::PluginInstance {
     }
     for (const auto& [component, source] : sources) listen(*source, fields, react);
   }
-  /// The same for one component: one of `traces().sourcesByName(event)`.
+  /// The same for the event of one component. `traces().sourcesByName(event)` has those of all components.
   template <class React>
   void listen(EventSourceBase& source, TraceSubscription::Fields fields, React react) {
     subscriptions_.emplace_back(source, fields, guarded(std::function(std::move(react))));
