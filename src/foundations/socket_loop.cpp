@@ -31,14 +31,6 @@ thread_local const SocketLoop* currentLoop = nullptr;
 
 bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
-/// The bytes that the socket has taken, but the peer's host hasn't received yet. If a peer reads slowly, the
-/// socket may take nothing for many seconds, while this number still changes.
-size_t bytesOnTheWay(const LoopSocket& socket) {
-  int bytes = 0;
-  ioctl(socket.descriptor(), SIOCOUTQ, &bytes);
-  return bytes;
-}
-
 /// The protocols' addresses start alike: the family and the port are in the same places.
 union SocketAddress {
   sockaddr any;
@@ -146,7 +138,7 @@ size_t SocketConnection::trySend(std::string_view bytes) {
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
 /// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {
-  const int flags = MSG_NOSIGNAL | (savesPackets && mustSavePackets() ? MSG_MORE : 0);
+  const int flags = MSG_NOSIGNAL | (takesTurns && hasFewPacketsLeft() ? MSG_MORE : 0);
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_) {
     const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, flags);
@@ -180,19 +172,17 @@ bool SocketConnection::isBlocked() const {
 
 /// Output on the way counts, too: if the peer still sends something after the end, it loses what its host
 /// hasn't received yet.
-bool SocketConnection::isSending() const {
-  return descriptor() >= 0 && (isBlocked() || bytesOnTheWay(*this) > 0);
-}
+bool SocketConnection::isSending() const { return descriptor() >= 0 && (isBlocked() || bytesOnTheWay() > 0); }
 
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });
   if (!isBlocked()) return release();
-  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes() + bytesOnTheWay(*this));
+  if (!closing_.exchange(true)) releaseUnlessRead(unsentBytes() + bytesOnTheWay());
 }
 
 void SocketConnection::releaseUnlessRead(size_t unsent) {
   loop_.after(std::chrono::seconds(5), [self = shared_from_this(), unsent] {
-    const size_t left = self->unsentBytes() + bytesOnTheWay(*self);
+    const size_t left = self->unsentBytes() + self->bytesOnTheWay();
     left == unsent ? self->release() : self->releaseUnlessRead(left);
   });
 }
@@ -220,14 +210,20 @@ std::string LoopSocket::peerAddress() const {
   return formatText(address.any.sa_family == AF_INET6 ? "[%s]:%s" : "%s:%s", host, port);
 }
 
-bool LoopSocket::mustSavePackets() const {
+size_t LoopSocket::bytesOnTheWay() const {
+  int bytes = 0;
+  ioctl(descriptor(), SIOCOUTQ, &bytes);
+  return bytes;
+}
+
+bool LoopSocket::hasFewPacketsLeft() const {
   tcp_info info{};
   socklen_t size = sizeof info;
   getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
   return info.tcpi_unacked > 0 && 2 * info.tcpi_unacked >= info.tcpi_snd_cwnd;
 }
 
-void LoopSocket::sendWaiting() const {
+void LoopSocket::sendAtOnce() const {
   const int on = 1;
   setsockopt(descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
@@ -299,9 +295,8 @@ SocketLoop::~SocketLoop() {
 uint16_t SocketLoop::listen(uint16_t first, uint16_t last, uint32_t address, Accepted accepted) {
   const AcceptedSocket connect = [this, accepted = std::move(accepted)](uint32_t, uint16_t,
                                                                         FileDescriptor client) {
-    const int on = 1;
-    setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     auto connection = std::make_shared<SocketConnection>(*this, std::move(client));
+    connection->sendAtOnce();
     add(connection);
     accepted(connection);
   };
@@ -393,7 +388,7 @@ void SocketLoop::sendRemainingOutput() {
     std::string peer;
     for (const auto& socket : sockets_) {
       if (!socket->isSending()) continue;
-      onTheWay += bytesOnTheWay(*socket);
+      onTheWay += socket->bytesOnTheWay();
       peer = socket->peerAddress();
     }
     const auto now = Clock::now();

@@ -35,13 +35,18 @@ class LoopSocket {
 
   int descriptor() const { return socket_.get(); }
   std::string peerAddress() const;  // "127.0.0.1:40312" or "[::1]:40312"
-  /// A peer that reads nothing confirms packets late, and until then, the host only sends some ten. If this
-  /// is true, half of them are left at most, which should be kept for the ends of turns: one for each.
-  bool mustSavePackets() const;
+
+  // For TCP:
+  /// The bytes that the socket has taken, but the peer's host hasn't received yet. If a peer reads slowly,
+  /// the socket may take nothing for many seconds, while this number still changes.
+  size_t bytesOnTheWay() const;
+  /// The host sends only some ten packets before the peer confirms them, and a peer that only reads does so
+  /// late. Returns true if half of them are on the way. The others should then be kept for the ends of turns.
+  bool hasFewPacketsLeft() const;
   /// Sends what the socket holds back because of MSG_MORE. From now on, it also sends small packets at once.
-  void sendWaiting() const;
-  /// For TCP, at each read: a peer that sends a message in pieces may hold back the next one for 40 ms,
-  /// until this one is confirmed.
+  void sendAtOnce() const;
+  /// Call this at each read. Otherwise, a peer that sends a message in pieces may hold back the next piece
+  /// for 40 ms, until this one is confirmed.
   void confirmInput() const;
 
  private:
@@ -63,7 +68,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   std::string input;                      // received, and not removed yet
   size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
-  bool savesPackets = false;              // the last ones are for sendWaiting()
+  bool takesTurns = false;                // while few packets are left, output waits for sendAtOnce()
 
   void send(std::string bytes);
   /// How much of the output the socket hasn't taken yet. Any thread may call this.

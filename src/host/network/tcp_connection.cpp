@@ -1,10 +1,7 @@
 #include "host/network/tcp_connection.h"
 
-#include <linux/sockios.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
-#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -45,7 +42,7 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
-  sendWaiting();
+  sendAtOnce();
   setReset(descriptor(), true);
 }
 
@@ -266,9 +263,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
 }
 
 bool TCP::Connection::isSending() const {
-  int onTheWay = 0;  // would be lost by a reset
-  if (!endForwarded_) ioctl(descriptor(), SIOCOUTQ, &onTheWay);
-  return !toHost_.empty() || onTheWay > 0;
+  return !toHost_.empty() || (!endForwarded_ && bytesOnTheWay() > 0);  // a reset would lose these
 }
 
 void TCP::Connection::sendToHost() {
@@ -277,7 +272,7 @@ void TCP::Connection::sendToHost() {
   const bool isUrgent = urgentToHost_ > 0;
   const size_t size = isUrgent ? std::min(urgentToHost_, toHost_.size()) : toHost_.size();
   // With MSG_MORE, data wait in the socket until the peer confirms a packet, or until flush().
-  const int flags = (isUrgent ? MSG_OOB : 0) | (mustSavePackets() ? MSG_MORE : 0);
+  const int flags = (isUrgent ? MSG_OOB : 0) | (hasFewPacketsLeft() ? MSG_MORE : 0);
   ssize_t count = size ? send(descriptor(), toHost_.data(), size, MSG_NOSIGNAL | flags) : 0;
   if (count < 0 && !isTemporary(errno)) return refuse();
   count = std::max<ssize_t>(count, 0);
@@ -325,7 +320,7 @@ void TCP::Connection::flush() {
   for (const Timer timer : {Acknowledgement, Forwarding})
     if (isRunning(timer)) start(timer, 0);
   serveTimers();
-  sendWaiting();
+  sendAtOnce();
 }
 
 void TCP::Connection::afterChange() {

@@ -209,8 +209,9 @@ void SocketIO::sendOutput() {
 }
 
 void SocketIO::pump() {
-  const bool waits = client_ && client_->mustSavePackets() && transmitted_.used() < limit();
-  if (!waits) {
+  // While few packets are left, output waits here. At the end of a turn, flushOutput() sends it.
+  const bool mustWait = client_ && client_->hasFewPacketsLeft() && transmitted_.used() < limit();
+  if (!mustWait) {
     sendOutput();
     if (transmitted_.written() == pumped_) {
       pumping_ = false;  // from now on, transmit() wakes the loop, unless it has just missed this

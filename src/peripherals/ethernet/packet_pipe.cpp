@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -51,15 +50,14 @@ std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, kt::FrameQ
   if (::connect(socket.get(), found->ai_addr, found->ai_addrlen)) {
     throw std::runtime_error("Failed to connect to port " + server.port + " (" + std::strerror(errno) + ")");
   }
-  const int on = 1;
-  setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   fcntl(socket.get(), F_SETFL, O_NONBLOCK);
   return std::unique_ptr<PktPipe>(new PktPipe(std::move(socket), arrived));
 }
 
 PktPipe::PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived) : arrived_(arrived) {
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
-  connection_->savesPackets = true;
+  connection_->takesTurns = true;
+  connection_->sendAtOnce();
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };
   loop_.add(connection_);
@@ -86,7 +84,7 @@ void PktPipe::send(std::span<const uint8_t> frame) {
 
 void PktPipe::catchUp() {
   loop_.catchUp([this] {
-    connection_->sendWaiting();
+    connection_->sendAtOnce();
     connection_->receiveAll();
   });
 }
