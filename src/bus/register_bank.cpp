@@ -125,9 +125,10 @@ Tx_Result RegisterBank::answer(WriteTransaction transaction) {
   accessSize_ = transaction.size();
   if (row) {
     const bool isPart = transaction.size() < 4 && rules_.writes.place == Place::Aligned;
-    const uint64_t shift = isPart ? (transaction.address - row->offset) % 4 * 8 : 0;
-    const uint64_t bits = isPart ? 8 * transaction.size() : transaction.size() > 4 ? 64 : 32;
-    row->write(device_, transaction.writtenData() << shift, ~uint64_t{0} >> (64 - bits) << shift);
+    const uint64_t lane = isPart ? (transaction.address - row->offset) % 4 : 0;
+    const uint64_t bytes = isPart ? transaction.size() : transaction.size() > 4 ? 8 : 4;
+    const uint64_t reached = ~uint64_t{0} >> (64 - 8 * bytes);
+    row->write(device_, transaction.writtenData() << 8 * lane, reached << 8 * lane);
   }
   attributes_ = &kNoAccess;
   accessSize_ = 4;
