@@ -20,7 +20,7 @@
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait forever
-#define UART_TRANSMIT_INTERRUPT 4u  // comes when a character was sent: send the first one without it
+#define UART_TRANSMIT_INTERRUPT 4u  // arrives after each character: send the first one without it
 
 // Input that the program hasn't read yet waits on the host. A handler whose buffer is full should leave it
 // there, and switch this off until there is room. XOFF would come too late: by then, the host has much more
@@ -70,8 +70,7 @@ static inline void uart_print(uint32_t uart, const char* text) {
 // 4 MiB of memory on the board. Put data for DMA controllers here: they can't reach the program's variables,
 // which are in the processor's own memory. Controllers 2 and 3 are never secure: they reach this memory at
 // 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
-// copied needs a fence.i before it runs. No peripheral requests transfers: a channel that waits for requests
-// gets only the program's own.
+// copied needs a fence.i before it runs. Peripherals never request transfers: only the program can do so.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
@@ -92,6 +91,8 @@ static inline void uart_print(uint32_t uart, const char* text) {
 #define NON_SECURE_PERIPHERALS(controller) REGISTER(0x50080000 + (controller))
 #define UNPRIVILEGED_PERIPHERALS(controller) REGISTER(0x50080040 + (controller))
 #define UNPRIVILEGED_NON_SECURE_PERIPHERALS(controller) REGISTER(0x40080040 + (controller))
+
+// The controllers, and the bits of their peripherals.
 #define SCREEN_AND_GPIO 0x60  // bit 0: the screen; 1 to 4: GPIO controllers 0 to 3
 #define DMA_CONTROLLERS 0x64  // bits 0 to 3
 #define SYSTEM_TIMERS 0x70    // bits 0 to 2: timers 0 to 2 of the system counter
@@ -180,11 +181,9 @@ static inline void enable_interrupt(int line) {
 #define EXTERNAL_INTERRUPT_BIT (1u << 11)
 #define INTERRUPTS_ON (1u << 3)
 
-// The interrupt handler, if the program defines one. Without this, C++ would give it another name.
 #ifdef __cplusplus
-extern "C"
+extern "C" void trap();  // the interrupt handler: without this, C++ would give it another name
 #endif
-void trap(void);
 
 // Begin every interrupt handler with this. Exceptions enter the handler, too, and would do so again and
 // again: this sends them to report_trap(), which ends the program. It jumps there, because a call would make

@@ -41,8 +41,9 @@ class CycleTimer final : private v1_scheduler::FrequencyObserver {
   std::unique_ptr<v1_scheduler::Timer> timer_;
 };
 
-/// The component, whose ports take 32-bit or 64-bit counts. Owners that access a bus when it calls them back
-/// need a ClockTimerThread: here, they can't wait, so the access fails if a memory's gate is shut.
+/// The component, whose ports take 32-bit or 64-bit counts. If its owner accesses a bus when the ticks have
+/// passed, use a ClockTimerThread instead: in a call of this timer, nothing can wait, so the access fails if
+/// a memory's gate is shut.
 template <class Count>
 class BasicClockTimer final : public ComponentWithSchedulerAccess {
  public:

@@ -1,9 +1,9 @@
 // Lets accesses pass while their master and the power domain behind the gate are on. Otherwise, refuses them
 // and requests power.
 //
-// For the board's power units, "on" has another value than the gate expects. To put a device behind one of
-// them, connect the unit's "powerdown" to "ext_gate". The unit only changes its mode if a device accepts this
-// at "devpactive".
+// The board's power units report "on" with another value than this gate expects. To let one of them switch a
+// device, connect its "powerdown" to "ext_gate" of the device's gate. The unit only changes its mode if a
+// device accepts this at "devpactive".
 #pragma once
 
 #include "bus/interconnect/gate.h"
