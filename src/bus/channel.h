@@ -44,7 +44,7 @@ class DownstreamRequest {
 
   /// The route is valid for the addresses `here`, which the next hops see from `there` on.
   void translate(Range here, uint64_t there) {
-    // In this order, because the master may have no addresses for some of them.
+    // In this order, because the master may have no addresses for a part of `here`.
     channel->window = (channel->window.movedBy(shift_) & here).movedBy(-shift_);
     address += there - here.first;
     shift_ += there - here.first;
