@@ -134,6 +134,8 @@ void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
   trace.registerEventSource(cacheLine_);
   console_ = std::make_unique<Console>(view().callbacks);
+  turns_.exchange(
+      *this, [] {}, [this] { console_->flush(); });
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));
@@ -296,10 +298,7 @@ void Processor::takeTurn() {
   // Other threads that are due now may start something that the core mustn't run past.
   scheduler_.wait(0);
   if (std::exchange(mustQuit_, false)) quit();
-  if (pauseRequested_) {
-    console_->flush();
-    scheduler_.stopAcknowledge(*this);
-  }
+  if (pauseRequested_) scheduler_.stopAcknowledge(*this);
   catchUp();
   tellPowerUnit();
   if (canRun())

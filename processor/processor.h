@@ -10,6 +10,7 @@
 
 #include "bus_access.h"
 #include "components/core_control.h"
+#include "components/view/turns.h"
 #include "console.h"
 #include "elf_file.h"
 #include "foundations/global_data.h"
@@ -160,6 +161,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   LineSource cacheLine_;
   Semihosting semihosting_{core, *this};
   std::unique_ptr<Console> console_;
+  kt::Turns turns_;
   std::unique_ptr<Performance> performance_;  // null outside of a simulation
   uint64_t flushAt_ = 0;                      // the cycle at which an unfinished line is printed
 

@@ -468,6 +468,29 @@ TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
   EXPECT_EQ(debugger.output, "> one\n");
 }
 
+TEST_F(DebuggingTest, ShowsAtAStopWhatTheProgramHasPrintedWithoutALineEnd) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t place = 0x30001000;
+    uint32_t code[] = {
+        0x00300513, 0x300025b7,              // li a0, 3; lui a1, 0x30002
+        0x01f01013, 0x00100073, 0x40705013,  // the call that prints a character
+        0x0000006f,                          // j .
+    };
+    uint32_t text = 'x', done = 0;
+    cpu->KUMOMemWrite({.location = {0, place}}, 6, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, place), "");
+    std::unique_ptr<kt::v1_scheduler::Timer> timer;
+    kt::TaskQueue::instance().run([&] {
+      timer = scheduler->createTimer("pause", [&]() -> uint64_t { return cpu->KUMOExecStop(), 0; });
+      timer->set(kt::secondsToTicks(10e-6, *scheduler));
+    });
+    runToStop();
+    EXPECT_EQ(debugger.output, "x");
+    kt::TaskQueue::instance().run([&] { timer.reset(); });
+  });
+}
+
 TEST_F(DebuggingTest, AsksForInputAgainIfTheProgramWasHeldForAMoment) {
   debug("processor/programs/O2/console.elf", [&] {
     sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
