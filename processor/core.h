@@ -34,7 +34,8 @@ struct Access {
   Kind kind = Kind::Read;
   bool privileged = true;
   bool exclusive = false;
-  uint32_t data = 0;  // as read, or to be written
+  uint32_t data = 0;       // as read, or to be written
+  uint32_t changed = ~0u;  // the bits that a write has changed; all, if only the memory knows
   /// Set by memory: the host address of the whole page, for later accesses of this kind until the page is
   /// invalidated.
   std::byte* page = nullptr;
@@ -204,6 +205,7 @@ class Core {
     uint32_t address;
     uint32_t size = 0, data = 0;  // of an access
     uint32_t next = 0;            // the instruction after an access, even if the access has reset the core
+    uint32_t changed = 0;         // see Access
   };
   /// Instructions before which the core stops: one, or all that start in a range.
   struct Breakpoint {

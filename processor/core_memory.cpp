@@ -86,6 +86,8 @@ Outcome Core::transfer(Access& access) {
 
 Outcome Core::transferLocally(Access& access, std::byte* memory) {
   if (access.kind == Access::Kind::Write) {
+    std::memcpy(&access.changed, memory, access.size);
+    access.changed ^= access.data;
     std::memcpy(memory, &access.data, access.size);
     noteWrite(access.address, access.size);
     if (!(access.address & OwnMemory::kData)) mixCodeAndData();

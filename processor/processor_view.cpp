@@ -48,7 +48,7 @@ uint32_t lastAddressOf(const KUMOBptRequest_t& request) {
   return static_cast<uint32_t>(std::min(request.address.location.addr + size - 1, kMemorySpaceSize - 1));
 }
 
-/// Whether a breakpoint is for this kind of hit. Every write counts as a modification.
+/// Whether a breakpoint is for this kind of hit.
 bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
   if (kind == Core::Hit::Kind::Code)
     return request.type == KUMO_BPT_PROGRAM || request.type == KUMO_BPT_PROGRAM_RANGE;
@@ -56,6 +56,16 @@ bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
                                 ? KUMO_BPT_TRIGGER_ON_READ
                                 : KUMO_BPT_TRIGGER_ON_WRITE | KUMO_BPT_TRIGGER_ON_MODIFY;
   return request.type == KUMO_BPT_MEMORY && (request.triggerType & triggers) != 0;
+}
+
+/// Whether a breakpoint waits for changes, but this write has changed none of the bytes that it watches.
+bool changesNothing(const KUMOBptRequest_t& request, const Core::Hit& hit) {
+  if (hit.kind != Core::Hit::Kind::Write || request.triggerType & KUMO_BPT_TRIGGER_ON_WRITE) return false;
+  for (uint64_t i = 0, address = hit.address; i < hit.size; ++i, ++address)
+    if (request.address.location.addr <= address && lastAddressOf(request) >= address &&
+        hit.changed >> 8 * i & 0xff)
+      return false;
+  return true;
 }
 
 /// Transfers a range of memory page by page, since something else may begin at every page. Ends after the
@@ -279,7 +289,7 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const KUMOBptFormalCondition_t& condition = request.formalCondition;
     return request.enabled && isFor(hit.kind, request) && request.address.location.addr <= lastHit &&
-           lastAddressOf(request) >= hit.address &&
+           lastAddressOf(request) >= hit.address && !changesNothing(request, hit) &&
            (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address)) &&
            (condition.conditionOperator != KUMO_BPT_COND_THREAD || condition.threadID == 0) &&
            (hit.kind == Core::Hit::Kind::Code || isFulfilled(condition, hit));

@@ -389,6 +389,24 @@ TEST_F(DebuggingTest, ReportsBreakpointsOnlyWhereTheProgramIsWhenTimeHasFollowed
   });
 }
 
+TEST_F(DebuggingTest, StopsWhenAVariableGetsAnotherValue) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = 0x30001000, variable = 0x30002000;
+    // lui a1, 0x30002; sw zero, 0(a1); li a0, 1; sw a0, 0(a1); sw a0, 0(a1); sb a0, 1(a1); j .
+    uint32_t code[] = {0x300025b7, 0x0005a023, 0x00100513, 0x00a5a023, 0x00a5a023, 0x00a580a3, 0x0000006f};
+    uint32_t zero = 0, done = 0;
+    cpu->KUMOMemWrite({.location = {0, start}}, 7, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOMemWrite({.location = {0, variable}}, 1, 4, reinterpret_cast<uint8_t*>(&zero), &done, false);
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+    const KUMOBptRequest_t change{.type = KUMO_BPT_MEMORY, .triggerType = KUMO_BPT_TRIGGER_ON_MODIFY};
+    const uint32_t first = setBreakpoint(change, variable), second = setBreakpoint(change, variable + 1);
+    EXPECT_EQ(runToStop(), first);
+    EXPECT_EQ(cpu->KUMOGetPC(), start + 16);
+    EXPECT_EQ(runToStop(), second);
+    EXPECT_EQ(cpu->KUMOGetPC(), start + 24);
+  });
+}
+
 TEST_F(DebuggingTest, LetsScriptsChangeTheRunningProcessor) {
   debug("firmware/demo.elf", [&] {
     const uint64_t loop = 0x30001000;
