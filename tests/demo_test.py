@@ -47,10 +47,10 @@ class Board:
             self.printed.extend(self.process.stdout)
 
     def connect(self, port, timeout=10):
-        """Connects to a serial port, 0 to 2. Like that of other files, its read(n) waits for n bytes."""
+        """Connects to a serial port, 0 to 2, and returns a file. Its read(n) waits until there are n bytes."""
         with socket.create_connection(("127.0.0.1", self.ports[f"telnetterminal{port}"])) as connection:
             connection.settimeout(timeout)
-            serial = connection.makefile("rb")
+            serial = connection.makefile("rb")  # keeps the connection open until this file is closed
         serial.write = connection.sendall
         return serial
 
