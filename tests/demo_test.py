@@ -51,7 +51,7 @@ class Board:
         with socket.create_connection(("127.0.0.1", self.ports[f"telnetterminal{port}"])) as connection:
             connection.settimeout(timeout)
             serial = connection.makefile("rb")  # keeps the connection open until this file is closed
-        serial.write = connection.sendall
+        serial.write = connection.sendall  # sends at once, while flush() would be easy to forget
         return serial
 
     def run(self, cycles=None):
@@ -76,7 +76,7 @@ class Board:
         found = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
         if len(found) != 1:
             similar = re.findall(rf".*(?<!\w){re.escape(name)}(?!\w).*", self.symbols)
-            raise LookupError("\n".join([f"{self.program} has {len(found)} symbols {name}. Similar ones:", *similar]))
+            raise LookupError("\n".join([f"{self.program} has {len(found)} symbols named {name}. Similar:", *similar]))
         return [int(number or "4", 16) for number in found.pop()]  # assembler code may leave the size out
 
     def address(self, name):
