@@ -47,12 +47,20 @@ class Board:
             self.printed.extend(self.process.stdout)
 
     def connect(self, port, timeout=10):
-        """Connects to a serial port, 0 to 2, and returns a file. Its read(n) waits until there are n bytes."""
+        """Connects to a serial port, 0 to 2, and returns a file. Its read(n) returns what has arrived, up to n bytes, and
+        only waits if nothing has."""
         with socket.create_connection(("127.0.0.1", self.ports[f"telnetterminal{port}"])) as connection:
             connection.settimeout(timeout)
-            serial = connection.makefile("rb")  # keeps the connection open until this file is closed
-        serial.write = connection.sendall  # sends at once, while flush() would be easy to forget
-        return serial
+            return connection.makefile("rwb", buffering=0)  # keeps the connection open until this file is closed
+
+    def read_until(self, end):
+        """Returns what the program sends to the first serial port, up to a prompt or another text."""
+        text = b""
+        while not text.endswith(end):
+            if not (byte := self.serial.read(1)):
+                raise EOFError(f"The board has ended after {text}")
+            text += byte
+        return text
 
     def run(self, cycles=None):
         """Runs the program for a number of cycles of 40 ns, or without a limit."""

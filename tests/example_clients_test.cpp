@@ -112,15 +112,15 @@ assert time.time() - start < 4, "the board waited for this script"
 )python");
 }
 
-TEST(ExampleClients, ReadAsManyBytesFromASerialPortAsTheyAskFor) {
+TEST(ExampleClients, WaitForAPromptAtASerialPort) {
   runTest(R"python(
 board = Board("firmware/demo.elf")
 board.run()
 board.serial.readline()
 text = b"some text" * 20
 for _ in range(50):
-    board.serial.write(text)
-    assert board.serial.read(len(text)) == text
+    board.serial.write(text + b">")
+    assert board.read_until(b">") == text + b">"
 )python");
 }
 
