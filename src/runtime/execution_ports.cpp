@@ -88,7 +88,11 @@ KUMOReturn_t ExecutionPorts::reset(uint32_t level) {
   trace("kumoExecPortReset(level=%u)", level);
   if (level != 0) return KUMO_STATUS_IllegalArgument;
   if (engine_.controller().is_running() || engine_.isEnding()) return KUMO_STATUS_TargetBusy;
-  engine_.resetAgain();
+  if (engine_.isSingleThreaded()) {
+    engine_.resetAgain();
+  } else {
+    kt::TaskQueue::instance().post([this] { engine_.resetAgain(); }, &engine_);
+  }
   return KUMO_STATUS_OK;
 }
 

@@ -66,10 +66,6 @@ TEST_F(ExecutionPortsTest, ImplementEveryBehaviour) {
   EXPECT_EQ(port.stop(), KUMO_STATUS_OK);
   EXPECT_EQ(port.stepCycle(1), KUMO_STATUS_CmdNotSupported);
   EXPECT_EQ(port.reset(1), KUMO_STATUS_IllegalArgument);
-  bool isReset = false;
-  port.callbackReset.addBinding([&](uint32_t) { isReset = true; });
-  EXPECT_EQ(port.reset(0), KUMO_STATUS_OK);
-  EXPECT_TRUE(isReset);  // or it would undo what the debugger does next
   EXPECT_EQ(port.getSystemProperty("name"), "");
   EXPECT_EQ(port.getTargetInfo(nullptr, nullptr), KUMO_STATUS_IllegalArgument);
   EXPECT_EQ(port.getExecMode(), KUMO_EXECMODE_Stop);

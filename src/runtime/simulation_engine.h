@@ -129,6 +129,8 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   /// The same for a run that has exceeded a limit: it counts as failed. Only for the simulation thread.
   void failAtLimit(const char* reason);
   bool isEnding() const { return shutdownRequested_ || ended_; }
+  /// Whether the program must not start any threads, because runs that are to be compared could then differ.
+  bool isSingleThreaded() const { return isSingleThreaded_; }
   /// Whether the platform is built and its programs are loaded. Before that, no requests are served.
   bool hasStarted() const { return hasStarted_; }
 
@@ -210,7 +212,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   std::atomic<bool> hasStarted_ = false;
   std::atomic<bool> shutdownRequested_ = false;
 
-  /// Whether the program must not start any threads, because runs that are to be compared could then differ.
   bool isSingleThreaded_ = false;
 
   class TargetConsole;
