@@ -134,8 +134,7 @@ void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
   trace.registerEventSource(cacheLine_);
   console_ = std::make_unique<Console>(view().callbacks);
-  turns_.exchange(
-      *this, [] {}, [this] { console_->flush(); });
+  turns_.showOutput(*this, [this] { console_->flush(); });
   keepInCheckpoints([this](auto& state, auto& files) { serialize(state, files); });
   auto& main = dynamic_cast<tq::BusMaster&>(*findChild("tqbus_master"));
   auto& expansion = dynamic_cast<tq::BusMaster&>(*findChild("qltp_master"));

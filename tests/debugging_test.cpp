@@ -487,7 +487,21 @@ TEST_F(DebuggingTest, LetsAScriptTypeWhileTheProgramWaitsForTheUser) {
 }
 
 TEST_F(DebuggingTest, ShowsAtAStopWhatTheProgramHasPrintedWithoutALineEnd) {
+  const kt::TestFolder folder;
+  engine().setParameter("zep_kalu2_board.UART0.out_file", folder / "out");
   debug("firmware/demo.elf", [&] {
+    const auto runFor = [&](double seconds) {
+      std::unique_ptr<kt::v1_scheduler::Timer> timer;
+      kt::TaskQueue::instance().run([&] {
+        timer = scheduler->createTimer("pause", [&]() -> uint64_t { return cpu->KUMOExecStop(), 0; });
+        timer->set(kt::secondsToTicks(seconds, *scheduler));
+      });
+      runToStop();
+      kt::TaskQueue::instance().run([&] { timer.reset(); });
+    };
+    runFor(100e-6);
+    EXPECT_TRUE(kt::contentsOf(folder / "out").starts_with("Hello from"));
+
     const uint64_t place = 0x30001000;
     uint32_t code[] = {
         0x00300513, 0x300025b7,              // li a0, 3; lui a1, 0x30002
@@ -498,14 +512,8 @@ TEST_F(DebuggingTest, ShowsAtAStopWhatTheProgramHasPrintedWithoutALineEnd) {
     cpu->KUMOMemWrite({.location = {0, place}}, 6, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     cpu->KUMOMemWrite({.location = {0, 0x30002000}}, 1, 4, reinterpret_cast<uint8_t*>(&text), &done, false);
     EXPECT_EQ(setProgramCounter(*cpu, place), "");
-    std::unique_ptr<kt::v1_scheduler::Timer> timer;
-    kt::TaskQueue::instance().run([&] {
-      timer = scheduler->createTimer("pause", [&]() -> uint64_t { return cpu->KUMOExecStop(), 0; });
-      timer->set(kt::secondsToTicks(10e-6, *scheduler));
-    });
-    runToStop();
+    runFor(10e-6);
     EXPECT_EQ(debugger.output, "x");
-    kt::TaskQueue::instance().run([&] { timer.reset(); });
   });
 }
 

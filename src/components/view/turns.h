@@ -4,7 +4,7 @@
 //   1. Connections to the host fetch what clients have sent.
 //   2. Devices that rarely look for input do so soon.
 //   3. The program runs and stops.
-//   4. Connections to the host deliver what the program has sent.
+//   4. Connections to the host deliver what the program has sent, and files and the console show it.
 //   5. Clients hear of the stop.
 #pragma once
 
@@ -25,7 +25,11 @@ class Turns {
   void exchange(const Component& owner, Task fetch, Task deliver) {
     // Functions that take a call's id run before the devices' functions.
     execution_.callbackModeChangeRun.addCallIdBinding([fetch](const CallId&) { fetch(); });
-    execution_.callbackModeChangeStop.addCallIdBinding([deliver](const CallId&) { deliver(); });
+    showOutput(owner, std::move(deliver));
+  }
+  /// For what writes into the host's files or to its console.
+  void showOutput(const Component& owner, Task show) {
+    execution_.callbackModeChangeStop.addCallIdBinding([show](const CallId&) { show(); });
     follow(owner);
   }
   /// For a device.
@@ -36,11 +40,13 @@ class Turns {
 
  private:
   void follow(const Component& owner) {
+    if (std::exchange(isFollowing_, true)) return;
     if (Component* engine = owner.getContext() ? owner.getContext()->getSimulationEngine() : nullptr)
       execution_.connectTo(engine->findPort("kumoExec"));
   }
 
   KUMOExecutionControlProtocolWroughtTool execution_;
+  bool isFollowing_ = false;
 };
 
 }  // namespace kt

@@ -76,8 +76,7 @@ const kt::ComponentType& TALAX_UART::type() {
 }
 
 void TALAX_UART::onBuilt() {
-  // When users stop the simulation, they want to see what has been printed so far.
-  control().idle.addBinding([this] {
+  turns_.showOutput(*this, [this] {
     if (outFile_) std::fflush(outFile_.get());
   });
   turns_.lookForInput(*this, [this] { checkSoon(); });

@@ -204,11 +204,8 @@ TEST(TALAX_UART, AScriptAndAnOutputFileReplaceThePersonAtTheTerminal) {
   }
   EXPECT_EQ(kt::contentsOf(out), "again") << "a reset clears the file";
   uart.print("!");
-  uart.device->control().idle();
-  EXPECT_EQ(kt::contentsOf(out), "again!") << "somebody has stopped the simulation to look at it";
-  uart.print("!");
   uart.write(Control, 0);
-  EXPECT_EQ(kt::contentsOf(out), "again!!") << "a port that is switched off has written everything";
+  EXPECT_EQ(kt::contentsOf(out), "again!") << "a port that is switched off has written everything";
 }
 
 TEST(TALAX_UART, PortsCanShareAnOutputFile) {
@@ -266,7 +263,7 @@ TEST(TALAX_UART, SwitchesToTheFilesOfAClientAtTheNextReset) {
   uart.write(Control, 3);
   uart.print("ab");
   EXPECT_EQ(uart.read(State), 0u) << "there is no input";
-  uart.device->control().idle();
+  uart.passCharacters(100);
   EXPECT_EQ(kt::contentsOf(out), "ab");
 }
 
