@@ -241,8 +241,12 @@ void Core::checkWatchpoints(const Op& op, const Access& access) {
     if (!(write ? watchpoint.onWrite : watchpoint.onRead)) continue;
     if (watchpoint.last < access.address || watchpoint.first > access.address + access.size - 1) continue;
     const uint32_t moved = access.data & (~0u >> (32 - 8 * access.size));  // without the rest of the register
-    return addHit({write ? Hit::Kind::Write : Hit::Kind::Read, access.address, access.size, moved,
-                   op.pc + op.length, access.changed});
+    return addHit({.kind = write ? Hit::Kind::Write : Hit::Kind::Read,
+                   .address = access.address,
+                   .size = access.size,
+                   .data = moved,
+                   .next = op.pc + op.length,
+                   .changed = access.changed});
   }
 }
 

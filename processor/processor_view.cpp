@@ -58,14 +58,12 @@ bool isFor(Core::Hit::Kind kind, const KUMOBptRequest_t& request) {
   return request.type == KUMO_BPT_MEMORY && (request.triggerType & triggers) != 0;
 }
 
-/// Whether a breakpoint waits for changes, but this write has changed none of the bytes that it watches.
-bool changesNothing(const KUMOBptRequest_t& request, const Core::Hit& hit) {
-  if (hit.kind != Core::Hit::Kind::Write || request.triggerType & KUMO_BPT_TRIGGER_ON_WRITE) return false;
+/// Whether a write has changed any of the bytes that a breakpoint watches.
+bool hasChanged(const KUMOBptRequest_t& request, const Core::Hit& hit) {
+  const uint64_t first = request.address.location.addr, last = lastAddressOf(request);
   for (uint64_t i = 0, address = hit.address; i < hit.size; ++i, ++address)
-    if (request.address.location.addr <= address && lastAddressOf(request) >= address &&
-        hit.changed >> 8 * i & 0xff)
-      return false;
-  return true;
+    if (first <= address && address <= last && hit.changed >> 8 * i & 0xff) return true;
+  return false;
 }
 
 /// Transfers a range of memory page by page, since something else may begin at every page. Ends after the
@@ -288,8 +286,10 @@ void ProcessorView::reportHit(const Core::Hit& hit) {
   const auto isHit = [&](const KUMOBptDescription_t& breakpoint) {
     const KUMOBptRequest_t& request = breakpoint.bptInfo;
     const KUMOBptFormalCondition_t& condition = request.formalCondition;
+    const bool needsChange =
+        hit.kind == Core::Hit::Kind::Write && !(request.triggerType & KUMO_BPT_TRIGGER_ON_WRITE);
     return request.enabled && isFor(hit.kind, request) && request.address.location.addr <= lastHit &&
-           lastAddressOf(request) >= hit.address && !changesNothing(request, hit) &&
+           lastAddressOf(request) >= hit.address && (!needsChange || hasChanged(request, hit)) &&
            (request.address.location.spaceId != busSpace_ || control_.isOnBus(hit.address)) &&
            (condition.conditionOperator != KUMO_BPT_COND_THREAD || condition.threadID == 0) &&
            (hit.kind == Core::Hit::Kind::Code || isFulfilled(condition, hit));
