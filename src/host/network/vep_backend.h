@@ -32,8 +32,8 @@ class VEPBackend {
 
   /// Takes a frame from the target. Returns false if it can't.
   virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
-  /// Waits for the answer to the frame, if it comes from the private network itself. Otherwise, the answer
-  /// would reach the target after a different simulated time in each run.
+  /// Waits for the answer to the frame, unless another program has to give it. Without this, the answer would
+  /// reach the target after a different simulated time in each run.
   void awaitAnswer();
   /// Call this when the target stops. Returns when the host has received everything from it.
   void pause();
