@@ -61,8 +61,8 @@ enum class SimulationPhase : uint32_t {
 /// engine as a component with the ports of components/view/execution_control.h.
 class SimulationEngine final : public kt::SimulationContext, private scx_simcallback_if {
  public:
-  /// Creates the engine of the process, unless there is one already. The controller must exist longer, and the
-  /// platform must be gone before destroy().
+  /// Creates the engine of the process, unless there is one already. The controller must exist longer, and
+  /// the platform must be gone before destroy().
   static void create(const std::string& name, scx_simcontrol_if& controller);
   static void destroy();
   ~SimulationEngine() override;
