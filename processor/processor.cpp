@@ -288,6 +288,7 @@ void Processor::threadProc() {
     } catch (const std::exception& error) {
       printMessage(kt::MessageLevel::Error,
                    "The program can't continue, because a device or a plug-in has failed: %s", error.what());
+      isExecuting_ = false;
       programEnded_ = mustQuit_ = true;
     }
   }
