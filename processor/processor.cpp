@@ -8,12 +8,10 @@
 #include "processor_view.h"
 #include "register_watch.h"
 #include "saved_state.h"
-#include "time/frequency.h"
 
 namespace pexim {
 
 using kt::Signal;
-using kt::v1_scheduler::FrequencySource;
 using kt::v1_scheduler::ThreadProperty;
 
 namespace {
@@ -128,7 +126,7 @@ Processor::Processor(const kt::Creation& creation)
                   {"CACHE", "Which cache", {{0, "Instructions"}, {1, "Data"}}},
                   {"REASON", "Why it was loaded", {{0, "Miss"}, {1, "Prefetch"}}}}) {}
 
-Processor::~Processor() { setClock(nullptr); }
+Processor::~Processor() = default;
 
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
@@ -444,18 +442,11 @@ bool Processor::hasProgram() const { return core.firstTrap().pc != vector_ || co
 
 // Time.
 
-void Processor::setClock(FrequencySource* source) {
-  if (clock_) clock_->removeFrequencyObserver(*this);
-  clock_ = source;
-  if (clock_) clock_->addFrequencyObserver(*this);
-  followClock();
-}
-
-void Processor::followClock() {
+void Processor::clockChanged() {
   catchUp();
   clockTime_ = kt::timeOfCaller(scheduler_);
   clockCycle_ = core.cycles();
-  frequency_ = clock_ ? clock_->getFrequency() : 0;
+  frequency_ = clock_.frequency();
   const uint64_t period = kt::cyclesToTicks(1, frequency_, scheduler_), many = uint64_t{1} << 40;
   period_ = kt::cyclesToTicks(many, frequency_, scheduler_) == many * period ? period : 0;
   if (frequency_ > 0) semihosting_.clockFrequency = static_cast<uint64_t>(frequency_);

@@ -16,6 +16,7 @@
 #include "foundations/global_data.h"
 #include "performance.h"
 #include "semihosting.h"
+#include "time/frequency.h"
 #include "time/scheduler_access.h"
 
 namespace pexim {
@@ -24,7 +25,6 @@ class ProcessorView;
 
 class Processor final : public kt::ComponentWithSchedulerAccess,
                         private kt::v1_scheduler::SchedulerRunnable,
-                        private kt::v1_scheduler::FrequencyObserver,
                         private tq::BusMasterObserver,
                         private Surroundings,
                         private Host {
@@ -107,10 +107,8 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool hasProgram() const;
 
   // Time.
-  void setClock(kt::v1_scheduler::FrequencySource* source);
-  void notifyFrequencyChanged(kt::v1_scheduler::FrequencySource&) override { followClock(); }
-  void notifyFrequencySourceDestroyed(kt::v1_scheduler::FrequencySource&) override { setClock(nullptr); }
-  void followClock();
+  void setClock(kt::v1_scheduler::FrequencySource* source) { clock_.follow(source); }
+  void clockChanged();
   void catchUp();
   uint64_t timeOf(uint64_t cycle) const;
   uint64_t cycleAt(uint64_t time) const;
@@ -179,7 +177,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
   std::unique_ptr<kt::v1_scheduler::Timer> alarm_;        // the end of a sleep
   std::unique_ptr<kt::v1_scheduler::Timer> lockupTimer_;  // the end of the wait for a reset after a lockup
-  kt::v1_scheduler::FrequencySource* clock_ = nullptr;
+  kt::FollowedClock clock_{[this] { clockChanged(); }};
   double frequency_ = 0;
   uint64_t period_ = 0;                      // in scheduler ticks; 0 unless it is a whole number
   uint64_t clockTime_ = 0, clockCycle_ = 0;  // a scheduler time and the core's cycle at that time

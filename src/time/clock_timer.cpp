@@ -6,7 +6,6 @@
 
 #include "components/checkpoint.h"
 #include "foundations/numbers.h"
-#include "time/frequency.h"
 
 namespace kt {
 
@@ -15,18 +14,6 @@ CycleTimer::CycleTimer(v1_scheduler::SchedulerInterfaceForComponents& scheduler,
     : scheduler_(scheduler),
       expired_(std::move(expired)),
       timer_(scheduler.createTimer(name, [this] { return timerExpired(); })) {}
-
-CycleTimer::~CycleTimer() {
-  if (clock_) clock_->removeFrequencyObserver(*this);
-}
-
-void CycleTimer::attach(v1_scheduler::FrequencySource* clock) {
-  if (clock_) clock_->removeFrequencyObserver(*this);
-  clock_ = clock;
-  if (!clock_) return;
-  clock_->addFrequencyObserver(*this);
-  followClock();
-}
 
 void CycleTimer::set(uint64_t cycles) {
   left_ = cycles;
@@ -61,7 +48,7 @@ uint64_t CycleTimer::timerExpired() {
 // Returns the scheduler ticks for as many of the remaining cycles as one setting of the timer can count.
 uint64_t CycleTimer::takeStep() {
   if (left_ == 0) return 0;
-  if (!clock_ || !(frequency_ > 0)) {
+  if (!hasClock() || !(frequency_ > 0)) {
     waiting_ = true;
     return 0;
   }
@@ -70,19 +57,14 @@ uint64_t CycleTimer::takeStep() {
   return std::max<uint64_t>(1, cyclesToTicks(step, frequency_, scheduler_));
 }
 
-void CycleTimer::followClock() {
-  if (clock_->getFrequency() == frequency_ && !waiting_) return;
+void CycleTimer::clockChanged() {
+  if (!hasClock() || (clock_.frequency() == frequency_ && !waiting_)) return;
   const uint64_t cycles = remaining();
   const bool wasSet = isSet();
-  frequency_ = clock_->getFrequency();
+  frequency_ = clock_.frequency();
   constexpr uint64_t longest = uint64_t{1} << 62;  // in ticks; the conversion needs some room
   longestStep_ = std::max<uint64_t>(1, ticksToCycles(longest, frequency_, scheduler_));
   if (wasSet) set(cycles);
-}
-
-void CycleTimer::notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) {
-  clock_ = nullptr;
-  cancel();
 }
 
 template <class Count>

@@ -4,21 +4,21 @@
 #include <string>
 
 #include "framework/ports.h"
+#include "time/frequency.h"
 #include "time/scheduler_access.h"
 
 namespace kt {
 
 /// Counts with one timer of the scheduler. If the clock's frequency changes, the number of ticks that are
 /// left stays the same. While the clock stands still, so does the count.
-class CycleTimer final : private v1_scheduler::FrequencyObserver {
+class CycleTimer {
  public:
   /// `expired` returns the number of ticks until its next call, or 0 for none.
   CycleTimer(v1_scheduler::SchedulerInterfaceForComponents& scheduler, const std::string& name,
              std::function<uint64_t()> expired);
-  ~CycleTimer() override;
 
-  void attach(v1_scheduler::FrequencySource* clock);
-  bool hasClock() const { return clock_ != nullptr; }
+  void attach(v1_scheduler::FrequencySource* clock) { clock_.follow(clock); }
+  bool hasClock() const { return clock_.source(); }
   void set(uint64_t cycles);
   void cancel();
   bool isSet() const { return waiting_ || timer_->isSet(); }
@@ -27,13 +27,11 @@ class CycleTimer final : private v1_scheduler::FrequencyObserver {
  private:
   uint64_t timerExpired();
   uint64_t takeStep();
-  void followClock();
-  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { followClock(); }
-  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override;
+  void clockChanged();
 
   v1_scheduler::SchedulerInterfaceForComponents& scheduler_;
   const std::function<uint64_t()> expired_;
-  v1_scheduler::FrequencySource* clock_ = nullptr;
+  FollowedClock clock_{[this] { clockChanged(); }};
   double frequency_ = 0;
   uint64_t longestStep_ = 1;  // the cycles that one setting of the timer can count
   uint64_t left_ = 0;         // cycles beyond those that the timer counts now

@@ -21,19 +21,19 @@ void FrequencySourceWithObservers::notifyFrequencyObservers() {
   observers_.each([this](auto* observer) { observer->notifyFrequencyChanged(*this); });
 }
 
-FrequencyMultiplier::~FrequencyMultiplier() {
-  if (parent_) parent_->removeFrequencyObserver(*this);
+void FollowedClock::follow(v1_scheduler::FrequencySource* source) {
+  leave();
+  source_ = source;
+  if (source_) source_->addFrequencyObserver(*this);
+  changed_();
+}
+
+void FollowedClock::leave() {
+  if (source_) source_->removeFrequencyObserver(*this);
 }
 
 std::string FrequencyMultiplier::getSourcePath() const {
-  return (parent_ ? parent_->getSourcePath() : "<unconnected>") + "/" + getName();
-}
-
-void FrequencyMultiplier::setParent(v1_scheduler::FrequencySource* parent) {
-  if (parent_) parent_->removeFrequencyObserver(*this);
-  parent_ = parent;
-  if (parent_) parent_->addFrequencyObserver(*this);
-  recompute();
+  return (hasParent() ? parent_.source()->getSourcePath() : "<unconnected>") + "/" + getName();
 }
 
 void FrequencyMultiplier::setRatio(double ratio) {
@@ -43,7 +43,7 @@ void FrequencyMultiplier::setRatio(double ratio) {
 }
 
 void FrequencyMultiplier::recompute() {
-  const double frequency = parent_ ? parent_->getValidFrequency() : -1.0;
+  const double frequency = hasParent() ? parent_.source()->getValidFrequency() : -1.0;
   const bool valid = frequency != -1.0;
   input_ = valid ? frequency : 0;
   const double output = input_ * ratio_;
@@ -52,11 +52,6 @@ void FrequencyMultiplier::recompute() {
   valid_ = valid;
   if (changed) notifyFrequencyObservers();
   recomputed_();
-}
-
-void FrequencyMultiplier::notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) {
-  parent_ = nullptr;
-  recompute();
 }
 
 void offerClock(ClockSignal& output, v1_scheduler::FrequencySource& source,

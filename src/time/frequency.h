@@ -51,22 +51,39 @@ class GlobalFrequencySource final : public v1_scheduler::FrequencySource {
   const double frequency_;
 };
 
+/// Calls `changed` when the frequency of a source changes, and when another source takes its place, or none.
+class FollowedClock final : private v1_scheduler::FrequencyObserver {
+ public:
+  explicit FollowedClock(std::function<void()> changed) : changed_(std::move(changed)) {}
+  ~FollowedClock() override { leave(); }
+
+  void follow(v1_scheduler::FrequencySource* source);
+  v1_scheduler::FrequencySource* source() const { return source_; }  // null for none
+  double frequency() const { return source_ ? source_->getFrequency() : 0; }
+
+ private:
+  void leave();
+  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { changed_(); }
+  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override { follow(nullptr); }
+
+  const std::function<void()> changed_;
+  v1_scheduler::FrequencySource* source_ = nullptr;
+};
+
 /// A source with the frequency of another one, its parent, times a ratio. Without a valid parent, it stands
 /// still.
-class FrequencyMultiplier final : public FrequencySourceWithObservers,
-                                  private v1_scheduler::FrequencyObserver {
+class FrequencyMultiplier final : public FrequencySourceWithObservers {
  public:
   /// `recomputed` is called whenever the frequency is computed, even if it stays the same.
   FrequencyMultiplier(std::string name, std::function<void()> recomputed)
       : FrequencySourceWithObservers(std::move(name)), recomputed_(std::move(recomputed)) {}
-  ~FrequencyMultiplier() override;
 
   double getFrequency() const override { return output_; }
   double getValidFrequency() const override { return valid_ ? output_ : -1.0; }
   std::string getSourcePath() const override;
 
-  void setParent(v1_scheduler::FrequencySource* parent);
-  bool hasParent() const { return parent_; }
+  void setParent(v1_scheduler::FrequencySource* parent) { parent_.follow(parent); }
+  bool hasParent() const { return parent_.source(); }
   void setRatio(double ratio);
   /// The parent's frequency; 0 if that isn't valid.
   double getInputFrequency() const { return input_; }
@@ -74,11 +91,9 @@ class FrequencyMultiplier final : public FrequencySourceWithObservers,
 
  private:
   void recompute();
-  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { recompute(); }
-  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override;
 
   const std::function<void()> recomputed_;
-  v1_scheduler::FrequencySource* parent_ = nullptr;
+  FollowedClock parent_{[this] { recompute(); }};
   double ratio_ = 1;
   double input_ = 0;
   double output_ = 0;

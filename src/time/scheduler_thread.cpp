@@ -47,25 +47,19 @@ const ComponentType& SchedulerThread::type() {
 
 SchedulerThread::SchedulerThread(const Creation& creation)
     : ComponentWithSchedulerAccess(creation), clockChanged_(scheduler_.createThreadSignal(getName())) {
-  clk_in.setClock.addBinding(this, &SchedulerThread::follow);
+  clk_in.setClock.addBinding([this](v1_scheduler::FrequencySource* clock) { clock_.follow(clock); });
   control.waitTicks.addBinding(this, &SchedulerThread::waitTicks);
   control.setupThread.addBinding(this, &SchedulerThread::setupThread);
 }
 
-SchedulerThread::~SchedulerThread() { follow(nullptr); }
-
-void SchedulerThread::follow(v1_scheduler::FrequencySource* clock) {
-  if (clock_) clock_->removeFrequencyObserver(*this);
-  clock_ = clock;
-  if (clock_) clock_->addFrequencyObserver(*this);
-}
+SchedulerThread::~SchedulerThread() = default;
 
 void SchedulerThread::waitTicks(uint64_t ticks) {
-  if (ticks > 0 && !clock_ && !std::exchange(hasWarned_, true))
+  if (ticks > 0 && !clock_.source() && !std::exchange(hasWarned_, true))
     printMessage(MessageLevel::Warning, "doesn't wait: nothing is connected to clk_in");
   // Without this, a thread that waits again and again would keep simulated time from passing.
-  while (ticks > 0 && clock_ && !(clock_->getFrequency() > 0)) scheduler_.wait(*clockChanged_);
-  scheduler_.wait(clock_ ? cyclesToTicks(ticks, clock_->getFrequency(), scheduler_) : 0);
+  while (ticks > 0 && clock_.source() && !(clock_.frequency() > 0)) scheduler_.wait(*clockChanged_);
+  scheduler_.wait(clock_.source() ? cyclesToTicks(ticks, clock_.frequency(), scheduler_) : 0);
   forgetFinished();
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "framework/ports.h"
+#include "time/frequency.h"
 #include "time/scheduler_access.h"
 
 namespace kt {
@@ -24,7 +25,7 @@ struct SchedulerThreadControl : Port {
 };
 
 /// `init` starts the first thread, with the id 0 and no data.
-class SchedulerThread final : public ComponentWithSchedulerAccess, private v1_scheduler::FrequencyObserver {
+class SchedulerThread final : public ComponentWithSchedulerAccess {
  public:
   static const ComponentType& type();
   explicit SchedulerThread(const Creation& creation);
@@ -35,17 +36,14 @@ class SchedulerThread final : public ComponentWithSchedulerAccess, private v1_sc
 
   void onInit() override { setupThread(0, nullptr, nullptr); }
   void onTerminate() override { forgetFinished(); }
-  void follow(v1_scheduler::FrequencySource* clock);
-  void notifyFrequencyChanged(v1_scheduler::FrequencySource&) override { clockChanged_->notify(); }
-  void notifyFrequencySourceDestroyed(v1_scheduler::FrequencySource&) override { clock_ = nullptr; }
   void waitTicks(uint64_t ticks);
   void setupThread(uint32_t id, void* data, const SchedulerThreadParameters* parameters);
   void forgetFinished();
 
   ClockSignal clk_in;
   SchedulerThreadControl control;
-  v1_scheduler::FrequencySource* clock_ = nullptr;
   const std::unique_ptr<v1_scheduler::ThreadSignal> clockChanged_;
+  FollowedClock clock_{[this] { clockChanged_->notify(); }};
   std::vector<std::unique_ptr<Thread>> threads_;
   bool hasWarned_ = false;
 };
