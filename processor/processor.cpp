@@ -153,7 +153,6 @@ void Processor::onBuilt() {
   });
   lockupTimer_ = scheduler_.createTimer(getHierarchicalName() + ".lockup", [this]() -> uint64_t {
     describeLockup();
-    lockedUp_ = false;
     programEnded_ = mustQuit_ = true;
     wake_->notify();
     return 0;
@@ -207,7 +206,7 @@ void Processor::onReset(int level) {
 
 void Processor::onDisconnect() {
   console_->flush();
-  if (lockedUp_) describeLockup();
+  if (lockupTimer_->isSet()) describeLockup();
   setClock(nullptr);
 }
 
@@ -306,8 +305,8 @@ void Processor::takeTurn() {
 }
 
 bool Processor::canRun() const {
-  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !programEnded_ && !lockedUp_ &&
-         !hold_.disabled && !hold_.forDebugger && !core.asleep();
+  return frequency_ > 0 && !inPowerReset_ && !inSystemReset_ && !waiting_ && !programEnded_ &&
+         !hold_.disabled && !hold_.forDebugger && !core.isLockedUp() && !core.asleep();
 }
 
 /// While the core sleeps, the power unit may switch it off. Interrupts wake it even then, and the unit may
@@ -419,9 +418,8 @@ std::optional<uint64_t> Processor::getThreadProperty(ThreadProperty property) co
 
 /// The board may reset the core, either at once or through a watchdog. Otherwise, the run ends.
 void Processor::lockUp() {
-  lockedUp_ = true;
   lockup.drive(true);
-  if (lockedUp_) lockupTimer_->set(hasProgram() ? kt::secondsToTicks(kLockupWait, scheduler_) : 0);
+  if (core.isLockedUp()) lockupTimer_->set(hasProgram() ? kt::secondsToTicks(kLockupWait, scheduler_) : 0);
 }
 
 void Processor::describeLockup() {
@@ -530,7 +528,7 @@ void Processor::restart() {
   catchUp();  // or the sleep before the reset would count after it
   core.reset(vector_);
   firstInstruction_ = core.instructions();
-  programEnded_ = mustQuit_ = lockedUp_ = isOff_ = false;
+  programEnded_ = mustQuit_ = isOff_ = false;
   activity_ = 0;  // the power unit may have forgotten it
   if (lockupTimer_) lockupTimer_->cancel();
   lockup.drive(false);

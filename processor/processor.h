@@ -170,8 +170,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool isOff_ = false;             // switched off while it sleeps
   bool programEnded_ = false;      // only a reset starts another
   bool mustQuit_ = false;          // the simulation has to end, too
-  bool lockedUp_ = false;
-  bool lostInterrupt_ = false;  // there was one on a line that the core doesn't have
+  bool lostInterrupt_ = false;     // there was one on a line that the core doesn't have
 
   std::unique_ptr<kt::v1_scheduler::SchedulerThread> thread_;
   std::unique_ptr<kt::v1_scheduler::ThreadSignal> wake_;
