@@ -138,10 +138,11 @@ size_t SocketConnection::trySend(std::string_view bytes) {
 /// Sends as much as the socket takes at once, and returns how much that was. The loop itself notices a broken
 /// connection, and first reads what the peer has sent. The caller must hold the lock.
 size_t SocketConnection::write(std::string_view bytes) {
-  const int flags = MSG_NOSIGNAL | (takesTurns && hasFewPacketsLeft() ? MSG_MORE : 0);
   size_t taken = 0;
   while (taken < bytes.size() && !blocked_) {
-    const ssize_t count = ::send(descriptor(), bytes.data() + taken, bytes.size() - taken, flags);
+    const std::string_view rest = bytes.substr(taken);
+    const ssize_t count =
+        sendsSparingly ? sendSparingly(rest) : ::send(descriptor(), rest.data(), rest.size(), MSG_NOSIGNAL);
     if (count >= 0) {
       taken += count;
     } else if (isTemporary(errno)) {
@@ -221,6 +222,15 @@ bool LoopSocket::hasFewPacketsLeft() const {
   socklen_t size = sizeof info;
   getsockopt(descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size);
   return info.tcpi_unacked > 0 && 2 * info.tcpi_unacked >= info.tcpi_snd_cwnd;
+}
+
+ssize_t LoopSocket::sendSparingly(std::string_view bytes, int flags) const {
+  const bool holdsBack = hasFewPacketsLeft();
+  if (holdsBack) flags |= MSG_MORE;
+  const ssize_t count = ::send(descriptor(), bytes.data(), bytes.size(), flags | MSG_NOSIGNAL);
+  // If the peer has confirmed everything meanwhile, nothing else would soon release the rest.
+  if (holdsBack && !hasFewPacketsLeft()) sendAtOnce();
+  return count;
 }
 
 void LoopSocket::sendAtOnce() const {

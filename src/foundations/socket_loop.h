@@ -43,7 +43,10 @@ class LoopSocket {
   /// The host sends only some ten packets before the peer confirms them, and a peer that only reads does so
   /// late. Returns true if half of them are on the way. The others should then be kept for the ends of turns.
   bool hasFewPacketsLeft() const;
-  /// Sends what the socket holds back because of MSG_MORE. From now on, it also sends small packets at once.
+  /// Like the host's send(), but while few packets are left, the socket holds back what doesn't fill one:
+  /// until the peer confirms the others, or until sendAtOnce().
+  ssize_t sendSparingly(std::string_view bytes, int flags = 0) const;
+  /// Sends what the socket holds back. From now on, it also sends small packets at once.
   void sendAtOnce() const;
   /// Call this at each read. Otherwise, a peer that sends a message in pieces may hold back the next piece
   /// for 40 ms, until this one is confirmed.
@@ -68,7 +71,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   std::string input;                      // received, and not removed yet
   size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
-  bool takesTurns = false;                // while few packets are left, output waits for sendAtOnce()
+  bool sendsSparingly = false;            // for peers that take turns with the simulation
 
   void send(std::string bytes);
   /// How much of the output the socket hasn't taken yet. Any thread may call this.

@@ -271,9 +271,7 @@ void TCP::Connection::sendToHost() {
   stop(Forwarding);
   const bool isUrgent = urgentToHost_ > 0;
   const size_t size = isUrgent ? std::min(urgentToHost_, toHost_.size()) : toHost_.size();
-  // With MSG_MORE, data wait in the socket until the peer confirms a packet, or until flush().
-  const int flags = (isUrgent ? MSG_OOB : 0) | (hasFewPacketsLeft() ? MSG_MORE : 0);
-  ssize_t count = size ? send(descriptor(), toHost_.data(), size, MSG_NOSIGNAL | flags) : 0;
+  ssize_t count = size ? sendSparingly({toHost_.data(), size}, isUrgent ? MSG_OOB : 0) : 0;
   if (count < 0 && !isTemporary(errno)) return refuse();
   count = std::max<ssize_t>(count, 0);
   toHost_.erase(0, count);

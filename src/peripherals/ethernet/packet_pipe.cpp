@@ -56,7 +56,7 @@ std::unique_ptr<PktPipe> PktPipe::connect(const std::string& address, kt::FrameQ
 
 PktPipe::PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived) : arrived_(arrived) {
   connection_ = std::make_shared<kt::SocketConnection>(loop_, std::move(socket));
-  connection_->takesTurns = true;
+  connection_->sendsSparingly = true;
   connection_->sendAtOnce();
   connection_->onData = [this] { readMessages(); };
   connection_->onClosed = [] { std::puts("Connection Closed."); };
