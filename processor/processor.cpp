@@ -281,7 +281,7 @@ void Processor::exit(uint32_t code, const std::string& reason) {
 void Processor::threadProc() {
   while (true) {
     try {
-      takeTurn();
+      runOrSleep();
     } catch (const std::exception& error) {
       printMessage(kt::MessageLevel::Error,
                    "The program can't continue, because a device or a plug-in has failed: %s", error.what());
@@ -291,7 +291,7 @@ void Processor::threadProc() {
   }
 }
 
-void Processor::takeTurn() {
+void Processor::runOrSleep() {
   // Other threads that are due now may start something that the core mustn't run past.
   scheduler_.wait(0);
   if (std::exchange(mustQuit_, false)) quit();

@@ -97,7 +97,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool canRun() const;
   void tellPowerUnit();
   void sleep();
-  void takeTurn();
+  void runOrSleep();
   void runQuantum();
   uint64_t quantumEnd() const;
   StepEnd nextStepEnd() const;
