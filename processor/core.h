@@ -287,8 +287,7 @@ class Core {
   Outcome transfer(Access& access);
   Outcome performAtomicOnBus(Access& access, Operation operation);
   Outcome transferLocally(Access& access, std::byte* memory);
-  inline bool transferOrTrap(const Op& op, Access& access, Cause onFault);
-  void trapAfter(Outcome outcome, const Access& access, Cause onFault);
+  inline Outcome transferOrTrap(const Op& op, Access& access, Cause onFault);
   Outcome accessInterrupts(Access& access);
   void reportFetch(const Op& op);
   void reportAccess(const Op& op);

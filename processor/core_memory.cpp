@@ -153,13 +153,6 @@ void Core::writeInterrupts(uint32_t address, uint32_t value) {
   accessInterrupts(access);
 }
 
-void Core::trapAfter(Outcome outcome, const Access& access, Cause onFault) {
-  // A store can lose its reservation without a fault. An exclusive load fails only where nothing keeps
-  // reservations.
-  if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
-    trap(onFault, access.address);
-}
-
 bool Core::readMemory(uint32_t address, std::span<std::byte> to) {
   if (const std::byte* memory = localMemory(address, to.size())) {
     std::copy_n(memory, to.size(), to.begin());

@@ -15,15 +15,16 @@ constexpr uint32_t kBeforeCall = 0x01f01013, kAfterCall = 0x40705013;
 
 }  // namespace
 
-/// Returns whether the instruction continues. An access that resets the core hits breakpoints, too, so that
-/// users find out who resets the board.
-bool Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
+/// An access that resets the core hits breakpoints, too, so that users find out who resets the board.
+Outcome Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
   const Outcome outcome = transfer(access);
   const bool wasMade = outcome == Outcome::Done || outcome == Outcome::Abandoned;
   if (wasMade && !watchpoints_.empty()) checkWatchpoints(op, access);
-  if (outcome == Outcome::Done) return true;
-  trapAfter(outcome, access, onFault);
-  return false;
+  // A store can lose its reservation without a fault. An exclusive load fails only where nothing keeps
+  // reservations.
+  if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
+    trap(onFault, access.address);
+  return outcome;
 }
 
 template <Operation o>
@@ -38,7 +39,7 @@ bool Core::loadOrStore(const Op& op) {
     trap(write ? Cause::MisalignedStore : Cause::MisalignedLoad, access.address);
     return false;
   }
-  if (!transferOrTrap(op, access, write ? Cause::StoreFault : Cause::LoadFault)) return false;
+  if (transferOrTrap(op, access, write ? Cause::StoreFault : Cause::LoadFault) != Outcome::Done) return false;
   op.accessesDevice = !access.page;
   if (!write) x[op.rd] = extend(o, access.data);
   return true;
@@ -66,10 +67,9 @@ bool Core::atomic(const Op& op) {
     const bool reserved = std::exchange(reservation_, kNoAddress) == access.address;
     access.kind = Access::Kind::Write;
     access.data = operand;
-    const Outcome outcome = reserved ? transfer(access) : Outcome::ExclusiveFailed;
-    if (outcome == Outcome::Fault) trap(Cause::StoreFault, access.address);
+    const Outcome outcome =
+        reserved ? transferOrTrap(op, access, Cause::StoreFault) : Outcome::ExclusiveFailed;
     if (outcome == Outcome::Fault || outcome == Outcome::Abandoned) return false;
-    if (outcome == Outcome::Done) checkWatchpoints(op, access);
     x[op.rd] = outcome != Outcome::Done;
     return true;
   }
@@ -90,7 +90,7 @@ bool Core::atomic(const Op& op) {
     if (outcome != Outcome::NotServed) return outcome == Outcome::Done;
   }
 
-  if (!transferOrTrap(op, access, loads ? Cause::LoadFault : Cause::StoreFault)) return false;
+  if (transferOrTrap(op, access, loads ? Cause::LoadFault : Cause::StoreFault) != Outcome::Done) return false;
   const uint32_t old = access.data;
   if (loads) {
     reservation_ = access.address;
@@ -99,7 +99,7 @@ bool Core::atomic(const Op& op) {
   }
   access.data = compute(op.operation, old, operand);
   access.kind = Access::Kind::Write;
-  if (!transferOrTrap(op, access, Cause::StoreFault))
+  if (transferOrTrap(op, access, Cause::StoreFault) != Outcome::Done)
     return false;  // a lost reservation: the instruction runs again
   x[op.rd] = old;
   return true;
