@@ -53,12 +53,26 @@ constexpr const char* kMarshallingIsOff =
 /// Shows what target programs print through the debug interface.
 class SimulationEngine::TargetConsole final : public eslapi::KUMOCallbackObj {
  public:
+  explicit TargetConsole(const DebugTargets& targets) : targets_(targets) {
+    constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});
+    for (const auto* target : targets.printingTargets()) {
+      const auto status = target->debugView->KUMOXfaceAddCallback(this, events.data());
+      if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
+        getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
+    }
+  }
+  ~TargetConsole() override {
+    for (const auto* target : targets_.printingTargets()) target->debugView->KUMOXfaceRemoveCallback(this);
+  }
+
   bool isSilent = false;
 
  private:
   void doString(const char* text) override {
     if (text && !isSilent) kt::writeToHostConsole(text);
   }
+
+  const DebugTargets& targets_;
 };
 
 void scx_register_synchronous_thread(std::thread::id thread) {
@@ -243,7 +257,7 @@ void SimulationEngine::init() {
   if (!enterPhase(QTR::PluginPhase::RegisterInstances, "RegisterInstances")) return requestShutdown();
   targets_.shutdownOnRelease = settings.shutdownOnRelease;
   trace("initDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
-  attachConsole();
+  console_ = std::make_unique<TargetConsole>(targets_);
   // Requests a pause before the first step. startRun() cancels it, unless the run has to wait for a debugger.
   ports_.stop();
   announce(SimulationPhase::EndOfElaboration);
@@ -381,7 +395,7 @@ void SimulationEngine::end() {
   if (limits_) limits_->endRun();
   trace("endDebug(): m_debugEnabled=%s", boolText(debugEnabled_));
   kt::TaskQueue::instance().close();
-  detachConsole();
+  console_.reset();
   plugins.release(kKUMOServerPlugin);  // before other plug-ins, which it uses as targets
   // Whatever fails, the run must end properly. In a program that embeds the platform, SystemC would throw
   // errors instead of showing them.
@@ -497,23 +511,6 @@ void SimulationEngine::message(const std::string& text, int severity) {
 
 uint64_t SimulationEngine::getModelErrorCount() const {
   return errorCount_ + plugins.failures() + getReportHandler().componentFailures;
-}
-
-void SimulationEngine::attachConsole() {
-  console_ = std::make_unique<TargetConsole>();
-  constexpr auto events = eslapi::only({eslapi::KUMO_CB_String});
-  for (const auto* target : targets_.printingTargets()) {
-    const auto status = target->debugView->KUMOXfaceAddCallback(console_.get(), events.data());
-    if (status != eslapi::KUMO_STATUS_OK && status != eslapi::KUMO_STATUS_CmdNotSupported)
-      getReportHandler().error("add callback failed", "'%s'", target->info.instanceName.c_str());
-  }
-}
-
-void SimulationEngine::detachConsole() {
-  if (!console_) return;
-  for (const auto* target : targets_.printingTargets())
-    target->debugView->KUMOXfaceRemoveCallback(console_.get());
-  console_.reset();
 }
 
 void SimulationEngine::withoutConsole(const std::function<void()>& work) {

@@ -176,8 +176,6 @@ class SimulationEngine final : public kt::SimulationContext, private scx_simcall
   void shutdown();
   void logDebugCalls();
   void printListings();
-  void attachConsole();
-  void detachConsole();
   void startLimits();
   void startRun();
 
