@@ -98,6 +98,20 @@ assert board.printed[-1] == "Hello, world\n"
 )python");
 }
 
+TEST(ExampleClients, StopABoardWithoutChangingItsTimes) {
+  runTest(R"python(
+def moments(*steps):
+    board = Board("tests/programs/moments.elf", "-M", "1")
+    for cycles in steps:
+        board.run(cycles)
+    board.run()
+    assert board.wait() == 0
+    return board.printed[-1]
+
+assert moments() == moments(*[9999] * 500)
+)python");
+}
+
 TEST(ExampleClients, EndABoardWithoutReadingAllEvents) {
   runTest(R"python(
 import time

@@ -1,5 +1,5 @@
-// Two timers interrupt at odd times while a DMA controller works. Prints a number that changes if anything
-// happens a cycle earlier or later.
+// Two timers and a serial port interrupt at odd times while a DMA controller works. Prints a number that
+// changes if anything happens a cycle earlier or later.
 
 #include <stdio.h>
 
@@ -24,13 +24,17 @@ __attribute__((interrupt, aligned(4))) void trap(void) {
     set_timer(time_now() + 777 + moments % 5000);
   } else {
     const uint32_t source = INTERRUPT_CLAIM;
-    set_system_timer();
+    UART_INTERRUPT(UART(0)) = UART_SENT;
+    if (source == SYSTEM_TIMER_LINE + 1) set_system_timer();
     INTERRUPT_CLAIM = source;
   }
 }
 
 int main(void) {
   enable_interrupt(SYSTEM_TIMER_LINE);
+  enable_interrupt(UART_TRANSMIT_LINE(0));
+  UART_DIVIDER(UART(0)) = 7;
+  UART_CONTROL(UART(0)) = UART_ENABLE | UART_TRANSMIT_INTERRUPT;
   set_timer(time_now() + 1000);
   set_system_timer();
   SET_CSR(mie, EXTERNAL_INTERRUPT_BIT | TIMER_INTERRUPT_BIT);
@@ -44,6 +48,7 @@ int main(void) {
     while (REGISTER(DMA + 0x110) & 1) {
     }
     note((uint32_t)time_now());
+    UART_DATA(UART(0)) = 0;
     for (volatile int pause = 20 * round; pause; --pause) {
     }
   }

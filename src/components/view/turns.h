@@ -2,7 +2,7 @@
 // network in between. In each turn, each side receives everything that the other one has sent before. So this
 // is the order of a run:
 //   1. Connections to the host fetch what clients have sent.
-//   2. Devices that rarely look for input do so soon.
+//   2. Devices that rarely look for input do so now.
 //   3. The program runs and stops.
 //   4. Connections to the host deliver what the program has sent, and files and the console show it.
 //   5. Clients hear of the stop.

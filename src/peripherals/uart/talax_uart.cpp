@@ -79,7 +79,7 @@ void TALAX_UART::onBuilt() {
   turns_.showOutput(*this, [this] {
     if (outFile_) std::fflush(outFile_.get());
   });
-  turns_.lookForInput(*this, [this] { checkSoon(); });
+  turns_.lookForInput(*this, [this] { receiveEarly(); });
 }
 
 void TALAX_UART::onReset(int) {
@@ -197,11 +197,19 @@ void TALAX_UART::endSilence() {
   if (charactersPerCheck() > 1 && timer.isSet()) startTimer();
 }
 
+/// At the start of a run, for clients that take turns with the board. Without input, the next check stays
+/// where it is: to move it would change when the program's next character is sent.
+void TALAX_UART::receiveEarly() {
+  if (charactersPerCheck() == 1) return;
+  receive();
+  if (silence_ == 0) startTimer();
+}
+
 uint32_t TALAX_UART::characterTime() {
   silence_ += charactersPerCheck();
   if (silence_ == kFlushDelay && outFile_) std::fflush(outFile_.get());
   if (transmitFull_) transmit();
-  if ((control_ & kReceiveEnable) && !receiveOverrun_ && !holdsInputBack()) receive();
+  receive();
   return charactersPerCheck() * kTicksPerCharacter;
 }
 
@@ -220,6 +228,7 @@ void TALAX_UART::transmit() {
 }
 
 void TALAX_UART::receive() {
+  if (!(control_ & kReceiveEnable) || receiveOverrun_ || holdsInputBack()) return;
   const uint16_t input = nextInput();
   if (input & serial_out.kNoCharacter) return;
   silence_ = 0;

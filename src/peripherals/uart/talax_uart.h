@@ -40,6 +40,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   void checkSoon();
   uint32_t charactersPerCheck() const;
   void endSilence();
+  void receiveEarly();
   uint32_t characterTime();
   void transmit();
   void receive();
