@@ -7,6 +7,7 @@ __stack_size = 64K;
 INCLUDE picolibcpp.ld
 /* The first thread-local variable, such as errno, may lie behind a gap: .data can end with an odd number of bytes. */
 __tls_base = SIZEOF(.tdata) ? ADDR(.tdata) : ADDR(.tbss);
+__tbss_offset = ADDR(.tbss) - __tls_base;
 /* The heap begins behind the program's own sections, such as .noinit, whose variables keep their values in resets. */
 __heap_start = ALIGN(ADDR(.stack), 8);
 /* The processor ignores the lowest two bits of the handler's address, so it would enter an unaligned one too early. */
