@@ -124,8 +124,9 @@ static inline void set_timer(uint64_t time) {
 // The watchdog. Writing the offset, in cycles of the system clock, restarts it. When that time is over, it
 // warns; after the same time again, it resets the board, and RESET_SYNDROME tells the program that it did.
 // Its bits stay set after later resets, too, until the program writes 0 there.
-// The warning enters `trap` with 0x80000010 in mcause, even with interrupts off, and isn't claimed. It can
-// interrupt another handler, which then can't return: don't wait for the warning to refresh the watchdog.
+// The warning enters `trap` with 0x80000010 in mcause, even with interrupts off, and isn't claimed. Without a
+// handler, it ends the program, so there is no reset. It can interrupt another handler, which then can't
+// return: don't wait for the warning to refresh the watchdog.
 #define SYSTEM_CLOCK 100000000u
 #define WATCHDOG_CONTROL REGISTER(0x58040000)  // 1 switches it on
 #define WATCHDOG_OFFSET REGISTER(0x58040008)
