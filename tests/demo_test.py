@@ -32,10 +32,11 @@ class Board:
         self.printed, self.ports = [], {}  # lines of standard output, with those of the program's printf()
         while len(self.ports) < 4:  # three serial ports, and the server for scripts
             line = self.process.stdout.readline()
-            self.printed.append(line)
             if port := re.match(r"(\w+).* port (\d+)$", line):
                 self.ports[port[1]] = int(port[2])
-            elif not line or line.startswith("Error"):
+                continue
+            self.printed.append(line)
+            if not line or line.startswith("Error"):
                 raise RuntimeError("The board hasn't started: " + "".join(self.printed))
         self.reader = threading.Thread(target=self.read, daemon=True)
         self.reader.start()

@@ -94,7 +94,7 @@ board.sorel.call(CPU, "breakpoint_set", type="code", dontStop=True, spaceId=0, a
 board.run()
 assert board.wait() == 3
 assert len(board.sorel.events) == 1, "the program waited until this script had heard of it"
-assert board.printed[-1] == "Hello, world\n"
+assert board.printed == ["Hello, world\n"], "without the port numbers, which differ"
 )python");
 }
 
