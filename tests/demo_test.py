@@ -64,7 +64,7 @@ class Board:
         return text
 
     def run(self, cycles=None):
-        """Runs the program for a number of cycles of 40 ns, or without a limit."""
+        """Runs the program for a number of cycles, of 40 ns each at 25 MHz, or without a limit."""
         while self.sorel.call(0, "simulationTime_get")["running"]:  # the last run had no limit
             self.sorel.call(0, "simulationTime_stop")
         if cycles == 0:
