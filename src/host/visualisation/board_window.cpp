@@ -203,7 +203,8 @@ void BoardWindow::Thread::serve(const SDLFunctions& sdl, SDL_Window* window) {
     }
     std::unique_lock lock(mutex);
     isReady = true;
-    changed.wait(lock, [this] { return !isReady || isClosing; });
+    // The simulation can be held up, for example by output that nobody reads. The window still answers then.
+    changed.wait_for(lock, std::chrono::milliseconds(100), [this] { return !isReady || isClosing; });
     if (isClosing) return;
     const auto next = std::exchange(parts, {});
     lock.unlock();

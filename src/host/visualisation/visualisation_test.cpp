@@ -166,6 +166,10 @@ TEST(BoardWindow, ShowsChangesAndReportsEvents) {
       EXPECT_EQ(display.pixel(10 / size + 1, 20 / size), 0u);
       latest = {};
     }
+    for (const uint32_t type : {SDL_MOUSEBUTTONDOWN, SDL_MOUSEBUTTONUP}) {  // also without updates
+      display.push(mouseEvent(type, 0, 0));
+      ASSERT_TRUE(repeat([&] { return latest.type == type; }));
+    }
     EXPECT_TRUE(display.canSleep());
     display.push({.type = SDL_QUIT});  // as when a Wayland display is lost
     const auto isReported = [&] {
