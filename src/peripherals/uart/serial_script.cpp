@@ -60,6 +60,7 @@ bool SerialScript::readMore() {
   char block[65536];
   const ssize_t count = ::read(file_.get(), block, sizeof block);
   if (count < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+  if (count == 0 && isatty(file_.get())) return false;  // Ctrl-D: the user may type more
   text_.erase(0, std::exchange(next_, 0));
   if (count > 0) {
     text_.append(block, count);

@@ -1,6 +1,7 @@
 #include "peripherals/uart/serial_script.h"
 
 #include <gtest/gtest.h>
+#include <pty.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -100,6 +101,20 @@ TEST(SerialScript, TypesStandardInputThatCantBeOpenedAgain) {
   EXPECT_FALSE(typist.read());
   ASSERT_EQ(write(writer.get(), "a", 1), 1);
   EXPECT_EQ(typist.read(), 'a');
+}
+
+TEST(SerialScript, CtrlDDoesNotEndATerminal) {
+  int user, terminal;
+  char name[100];
+  ASSERT_EQ(openpty(&user, &terminal, name, nullptr, nullptr), 0);
+  SerialScript typist;
+  ASSERT_TRUE(typist.open(name, "##"));
+  ASSERT_EQ(write(user, "\4a\n", 3), 3);
+  std::optional<uint8_t> typed;
+  while (typist.isActive() && !typed) typed = typist.read();
+  EXPECT_EQ(typed, 'a');
+  close(terminal);
+  close(user);
 }
 
 TEST(SerialScript, SaysWhenThereIsNoFile) {
