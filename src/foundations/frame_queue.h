@@ -14,13 +14,14 @@ namespace kt {
 class FrameQueue {
  public:
   using Frame = std::vector<uint8_t>;
+  static constexpr size_t kLongest = 65568;
 
   /// `wake` tells the reader that the queue is no longer empty. It runs on the thread that adds the frame.
   explicit FrameQueue(std::function<void()> wake) : wake_(std::move(wake)) {}
 
   /// Returns false if the frame is lost.
   bool push(std::span<const uint8_t> frame) {
-    constexpr size_t kLongest = 65568, kMost = size_t{2} << 20;
+    constexpr size_t kMost = size_t{2} << 20;
     if (frame.empty() || frame.size() > kLongest) return false;
     {
       const std::lock_guard lock(mutex_);

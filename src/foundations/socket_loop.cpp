@@ -16,7 +16,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <exception>
-#include <latch>
 #include <system_error>
 
 #include "foundations/text.h"
@@ -346,15 +345,29 @@ void SocketLoop::post(Task task) {
   if (posted_.size() == 1) eventfd_write(wakeUp_.get(), 1);
 }
 
+void SocketLoop::serve(const Task& task) {
+  std::unique_lock lock(serving_);
+  const SocketLoop* const own = std::exchange(currentLoop, this);  // the thread may have a loop of its own
+  task();
+  runTasks();
+  constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
+  for (int round = 0; round < kMostRounds && serveSockets(); ++round) {
+  }
+  currentLoop = own;
+  const auto isClosed = [](const auto& socket) { return socket->descriptor() < 0; };
+  const auto isOverlooked = [&](const auto& socket) {
+    return isClosed(socket) || (socket->wanted() & ~socket->watched_);
+  };
+  // Now, the loop's thread may have to wait for something else.
+  if (nextTimer() < watchedUntil_ || std::ranges::any_of(sockets_, isOverlooked))
+    eventfd_write(wakeUp_.get(), 1);
+  // The host only closes a socket, and tells the peer, when no thread waits for it any more.
+  forgotten_.wait(lock, [&] { return std::ranges::none_of(sockets_, isClosed); });
+}
+
 void SocketLoop::catchUp(const Task& task) {
-  std::latch done(1);
-  post([&] {
-    post([&] {  // runs after the sockets were served
-      task();
-      done.count_down();
-    });
-  });
-  done.wait();
+  serve([] {});
+  serve(task);
 }
 
 void SocketLoop::stop(std::chrono::milliseconds patience) {
@@ -377,11 +390,9 @@ void SocketLoop::run() {
   sigset_t all;  // signals belong to the program's own threads
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
+  const std::lock_guard lock(serving_);
   // The last round still accepts and serves clients that connected before the end.
-  while (!patience_) {
-    runTasks();
-    serveSockets();
-  }
+  while (!patience_) waitAndServe();
   sendRemainingOutput();
   for (const auto& socket : sockets_) socket->release();
   forgetClosedSockets();
@@ -393,7 +404,7 @@ void SocketLoop::sendRemainingOutput() {
   const auto start = Clock::now();
   auto latest = start;  // when a peer last took something
   bool isReported = false;
-  for (size_t before = 0; isSending(); runTasks(), serveSockets()) {
+  for (size_t before = 0; isSending(); waitAndServe()) {
     size_t onTheWay = 0;
     std::string peer;
     for (const auto& socket : sockets_) {
@@ -418,6 +429,7 @@ void SocketLoop::forgetClosedSockets() {
   const std::vector closed(firstClosed, sockets_.end());
   sockets_.erase(firstClosed, sockets_.end());
   for (const auto& socket : closed) socket->closed();
+  forgotten_.notify_all();
 }
 
 void SocketLoop::runTasks() {
@@ -430,19 +442,36 @@ void SocketLoop::runTasks() {
   while (!timers_.empty() && timers_.begin()->first <= lastPoll_) timers_.extract(timers_.begin()).mapped()();
 }
 
-void SocketLoop::serveSockets() {
+void SocketLoop::waitAndServe() {
+  runTasks();
   forgetClosedSockets();
+  std::vector<pollfd> watched{{wakeUp_.get(), POLLIN, 0}};
+  for (const auto& socket : sockets_) {
+    socket->watched_ = socket->wanted();
+    watched.push_back({socket->descriptor(), socket->watched_, 0});
+  }
+  watchedUntil_ = nextTimer();
+  const int time = waitingTime();
+  serving_.unlock();  // now, others can serve the sockets
+  poll(watched.data(), watched.size(), time);
+  eventfd_t ignored;
+  if (watched[0].revents) eventfd_read(wakeUp_.get(), &ignored);
+  serving_.lock();
+  serveSockets();
+}
+
+/// Returns false if there was nothing to do.
+bool SocketLoop::serveSockets() {
   const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // copied, since handlers change the list
-  std::vector<pollfd> polled{{wakeUp_.get(), POLLIN, 0}};
+  std::vector<pollfd> polled;
   for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
   lastPoll_ = Clock::now();
-  if (poll(polled.data(), polled.size(), waitingTime()) <= 0) return;
-  eventfd_t ignored;
-  if (polled[0].revents) eventfd_read(wakeUp_.get(), &ignored);
+  if (poll(polled.data(), polled.size(), 0) <= 0) return false;
   for (size_t i = 0; i < served.size(); ++i) {
-    const short events = polled[i + 1].revents;
+    const short events = polled[i].revents;
     if (events && served[i]->descriptor() >= 0) served[i]->ready(events);
   }
+  return true;
 }
 
 bool SocketLoop::isSending() const {

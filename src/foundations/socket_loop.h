@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -53,7 +54,9 @@ class LoopSocket {
   void confirmInput() const;
 
  private:
+  friend class SocketLoop;
   FileDescriptor socket_;
+  short watched_ = 0;  // the events that the loop's thread waits for
 };
 
 /// A connected stream with buffers of its own. send() and close() can be called on any thread while the loop
@@ -107,7 +110,7 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
 };
 
 /// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post(),
-/// catchUp() and stop().
+/// serve(), catchUp() and stop().
 class SocketLoop {
  public:
   using Task = std::function<void()>;
@@ -132,8 +135,11 @@ class SocketLoop {
   bool hasWaitingClient() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
-  /// Waits until the loop has served everything that its sockets have received so far, and has then run the
-  /// task. Don't call this on the loop's own thread, or after stop().
+  /// Runs the task, and then serves everything that the sockets have received so far. The calling thread does
+  /// this itself, and counts as the loop's meanwhile: it would take much longer to wait for another thread.
+  /// Don't call this in a handler, or after stop().
+  void serve(const Task& task);
+  /// The same, but also serves the sockets before the task.
   void catchUp(const Task& task);
   /// Ends the loop when all output was sent, when no peer has read any of it for as long as `patience`, or
   /// after a minute. Returns at once.
@@ -145,17 +151,23 @@ class SocketLoop {
 
  private:
   using Clock = std::chrono::steady_clock;
+  static constexpr Clock::time_point kNever = Clock::time_point::max();
 
   void run();
+  void waitAndServe();  // for the loop's own thread
   void runTasks();
   void forgetClosedSockets();
-  void serveSockets();
+  bool serveSockets();
   void sendRemainingOutput();
   bool isSending() const;
+  Clock::time_point nextTimer() const { return timers_.empty() ? kNever : timers_.begin()->first; }
   int waitingTime() const;  // for poll(): in ms, or -1 for no limit
 
+  std::mutex serving_;  // held by the thread that counts as the loop's: the members below belong to it
+  std::condition_variable forgotten_;  // tells that closed sockets have left the list
   std::vector<std::shared_ptr<LoopSocket>> sockets_;
   std::multimap<Clock::time_point, Task> timers_;
+  Clock::time_point watchedUntil_;  // when the loop's thread wakes up by itself
   /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()

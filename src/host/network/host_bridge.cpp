@@ -90,7 +90,6 @@ void HostBridgeComponent::send(kt::EthernetFrame* frame) {
   if (!hasBackend()) return;
   if (!backend_->sendFrame(frame->bytes))
     warn("Failed to send ethernet frame, size=" + std::to_string(frame->bytes.size()));
-  backend_->awaitAnswer();
 }
 
 void HostBridgeComponent::setState(uint64_t value) {

@@ -216,8 +216,8 @@ TEST_F(NetworkTest, CombinesFragmentsAndSendsThem) {
 struct NetworkWithNameServer final : VEPBackend {
   using VEPBackend::VEPBackend;
   ~NetworkWithNameServer() override { stop(); }
-  bool sendFrame(Bytes frame) override {
-    loop().post([this, copy = std::vector(frame.begin(), frame.end())] { stack->ethernet.input(copy); });
+  bool onFrame(Bytes frame) override {
+    stack->ethernet.input(frame);
     return true;
   }
   void onStart() override {
@@ -491,13 +491,19 @@ TEST_F(NetworkTest, ServersThatTakeTurnsFindEverythingAtTheStop) {
   connection.window = 500;
   connection.open();
   const kt::FileDescriptor server = accepted.get_future().get();
+  char data[300];
   for (int turn = 1; turn <= 4; ++turn) {
     engine.port.callbackModeChangeRun();
     for (int i = 0; i < 50; ++i) connection.send(Segment::ACK | (i % 3 ? Segment::PSH : 0), "x");
     engine.port.callbackModeChangeStop();
-    char data[300];
     EXPECT_EQ(recv(server.get(), data, sizeof data, MSG_DONTWAIT | MSG_PEEK), 50 * turn);
   }
+  recv(server.get(), data, sizeof data, 0);
+  engine.port.callbackModeChangeRun();
+  connection.send(Segment::RST);
+  engine.port.callbackModeChangeStop();
+  EXPECT_EQ(recv(server.get(), data, sizeof data, MSG_DONTWAIT), -1);
+  EXPECT_EQ(errno, ECONNRESET) << "the end, too";
 }
 
 TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {

@@ -87,14 +87,15 @@ void UserNet::onStart() {
   }
   std::ostringstream resolver;
   resolver << std::ifstream("/etc/resolv.conf").rdbuf();
-  fromTarget_.takeAll();
   stack_.emplace(loop(), *subnet, parseNameSettings(resolver.str()), settings_.options, offload(),
                  [this](Bytes frame) { toTarget_.push(frame); });
   forwardPorts();
 }
 
-void UserNet::takeFrames() {
-  for (const kt::FrameQueue::Frame& frame : fromTarget_.takeAll()) stack_->ethernet.input(frame);
+bool UserNet::onFrame(std::span<const uint8_t> frame) {
+  if (frame.empty() || frame.size() > kt::FrameQueue::kLongest) return false;
+  if (stack_) stack_->ethernet.input(frame);
+  return true;
 }
 
 void UserNet::forwardPorts() {

@@ -21,7 +21,6 @@ class UserNet final : public VEPBackend {
   /// Takes effect at the next start. Bit 4 can't be set.
   void setOffload(uint32_t value) override { VEPBackend::setOffload(value & ~0x10u); }
 
-  bool sendFrame(std::span<const uint8_t> frame) override { return !isRunning() || fromTarget_.push(frame); }
   /// The setting "ports", but with the ports that were free.
   const std::string& actualPorts() const { return actualPorts_; }
 
@@ -33,9 +32,9 @@ class UserNet final : public VEPBackend {
  private:
   void onStart() override;
   void onStopped() override { stack_.reset(); }
+  bool onFrame(std::span<const uint8_t> frame) override;
   void onPause() override { stack_->pause(); }
   void onResume() override { stack_->resume(); }
-  void takeFrames();
   void forwardPorts();
   uint16_t listen(UserNetProxy::Address host, uint16_t port, UserNetProxy::Address target,
                   uint16_t targetPort);
@@ -43,5 +42,4 @@ class UserNet final : public VEPBackend {
   const Settings settings_;
   std::string actualPorts_;
   std::optional<UserNetProxy::Stack> stack_;
-  kt::FrameQueue fromTarget_{[this] { loop().post([this] { takeFrames(); }); }};
 };

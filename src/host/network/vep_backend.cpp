@@ -15,10 +15,12 @@ void VEPBackend::stop() {
   toTarget_.takeAll();
 }
 
-void VEPBackend::awaitAnswer() {
-  if (!loop_) return;
-  loop_->catchUp([] {});
+bool VEPBackend::sendFrame(std::span<const uint8_t> frame) {
+  if (!loop_) return onFrame(frame);
+  bool isTaken = false;
+  loop_->serve([&] { isTaken = onFrame(frame); });
   arrival_.raise();  // on this thread, it also ends the processor's quantum
+  return isTaken;
 }
 
 void VEPBackend::pause() {
@@ -26,19 +28,12 @@ void VEPBackend::pause() {
 }
 
 void VEPBackend::resume() {
-  if (loop_) loop_->post([this] { onResume(); });
-  constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
-  for (int round = 0; loop_ && round < kMostRounds; ++round) {
-    loop_->catchUp([] {});
-    if (!deliver()) return;
-  }
+  if (loop_) loop_->serve([this] { onResume(); });
+  deliver();
 }
 
-/// Returns false if there was nothing for the target.
-bool VEPBackend::deliver() {
-  const std::vector<kt::FrameQueue::Frame> frames = toTarget_.takeAll();
-  for (const kt::FrameQueue::Frame& frame : frames) receiver_(frame);
-  return !frames.empty();
+void VEPBackend::deliver() {
+  for (const kt::FrameQueue::Frame& frame : toTarget_.takeAll()) receiver_(frame);
 }
 
 void VEPBackend::report(kt::MessageLevel level, const std::string& text) {

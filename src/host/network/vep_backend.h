@@ -10,8 +10,8 @@
 #include "foundations/tasks.h"
 #include "framework/component.h"
 
-/// A back end works on its own thread, from start() to stop(). Only the simulation thread may call it, and
-/// only that thread receives the frames for the target.
+/// From start() to stop(), a back end listens to the host on its own thread. Only the simulation thread may
+/// call it, and only that thread receives the frames for the target.
 class VEPBackend {
  public:
   using Receiver = std::function<void(std::span<const uint8_t> frame)>;
@@ -30,11 +30,10 @@ class VEPBackend {
   virtual void setOffload(uint32_t value) { offload_ = value; }
   uint32_t offload() const { return offload_; }
 
-  /// Takes a frame from the target. Returns false if it can't.
-  virtual bool sendFrame(std::span<const uint8_t> frame) = 0;
-  /// Waits for the answer to the frame, unless another program has to give it. Without this, the answer would
-  /// reach the target after a different simulated time in each run.
-  void awaitAnswer();
+  /// Takes a frame from the target. Returns false if it can't. Unless another program has to give the answer,
+  /// it is there before this returns. Otherwise, it would reach the target after a different simulated time
+  /// in each run.
+  bool sendFrame(std::span<const uint8_t> frame);
   /// Call this when the target stops. Returns when the host has received everything from it.
   void pause();
   /// Call this before the target continues. Delivers everything that the host has sent it.
@@ -43,7 +42,9 @@ class VEPBackend {
  protected:
   virtual void onStart() = 0;  // the loop exists, and is idle
   virtual void onStopped() {}  // the loop has ended
-  virtual void onPause() {}    // these two are called on the loop's thread
+  // These are called like the loop's handlers:
+  virtual bool onFrame(std::span<const uint8_t> frame) = 0;  // does the work of sendFrame()
+  virtual void onPause() {}
   virtual void onResume() {}
 
   kt::SocketLoop& loop() { return *loop_; }
@@ -53,7 +54,7 @@ class VEPBackend {
   kt::FrameQueue toTarget_{[this] { arrival_.raise(); }};
 
  private:
-  bool deliver();
+  void deliver();
 
   kt::Component& owner_;
   const Receiver receiver_;

@@ -72,7 +72,7 @@ void VEPTun::awaitDevice() {
   loop().after(std::chrono::seconds(1), [this] { attach() ? awaitDevice() : onStart(); });
 }
 
-bool VEPTun::sendFrame(std::span<const uint8_t> frame) {
+bool VEPTun::onFrame(std::span<const uint8_t> frame) {
   // As on any network, a frame that can't be sent is lost.
   const bool isSent = write(device_.get(), frame.data(), frame.size()) >= 0;
   const bool isGone = errno == EBADFD;

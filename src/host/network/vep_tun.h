@@ -25,7 +25,6 @@ class VEPTun final : public VEPBackend {
   ~VEPTun() override { stop(); }
 
   bool open() override;
-  bool sendFrame(std::span<const uint8_t> frame) override;
   /// A TAP device has no such settings.
   void setOffload(uint32_t) override {
     report(kt::MessageLevel::Info, "Reconfigure TAP '" + interfaceName_ + "'");
@@ -33,6 +32,7 @@ class VEPTun final : public VEPBackend {
 
  private:
   void onStart() override;
+  bool onFrame(std::span<const uint8_t> frame) override;
   /// Opens the device, or the one that has replaced it. Returns 0 or the error.
   int attach();
   /// Waits until the device exists again: a restart of the host's network deletes devices and creates them.
