@@ -535,6 +535,24 @@ TEST_F(NetworkTest, LetsTheHostWaitUntilTheTargetHasRoom) {
   EXPECT_TRUE(connection.received == all);
 }
 
+TEST_F(NetworkTest, EndsWhenTheTargetHasRoomForIt) {
+  introduce();
+  kt::SocketLoop loop("server");
+  const uint16_t port = loop.listen(0, 0, kHost, [](auto connection) {
+    connection->send("last");
+    connection->close();
+  });
+  Connection connection{*this, kHost, port};
+  connection.window = 4;
+  connection.open();
+  while (connection.received != "last") ASSERT_TRUE(connection.receive());
+  EXPECT_TRUE(isSilent()) << "the target would ignore the end, and get it again only 3 s later";
+  connection.window = 0;
+  connection.send(Segment::ACK);
+  ASSERT_TRUE(connection.receive());
+  EXPECT_TRUE(connection.flags & Segment::FIN) << "asks again and again whether there is room";
+}
+
 TEST_F(NetworkTest, BuffersNoMoreForTheTargetThanItsWindow) {
   introduce();
   kt::SocketLoop loop("server");

@@ -174,7 +174,8 @@ void TCP::Connection::sendToTarget() {
   if (!isEstablished_ || hasEnded_) return;
   const size_t size = toTarget_.size();
   const size_t limit = std::min(size, mostInFlight());
-  const bool endsHere = hostEnded_ && !endAcknowledged_ && limit == size;
+  // Targets ignore an end for which their window has no room.
+  const bool endsHere = mustEnd() && limit == size && size < window_;
   while (sent_ < limit + endsHere) {
     const size_t length = std::min<size_t>(maxSegmentSize_, limit - std::min(sent_, limit));
     const bool isLast = sent_ + length == size;
@@ -185,7 +186,7 @@ void TCP::Connection::sendToTarget() {
   }
   mostSent_ = std::max(mostSent_, sent_);
   if (mustAcknowledge_) sendSegment(mostSent_, 0, 0);
-  if (window_ == 0 && size > 0 && !isRunning(Probe)) start(Probe, kProbeInterval);
+  if (window_ == 0 && (size > 0 || mustEnd()) && !isRunning(Probe)) start(Probe, kProbeInterval);
 }
 
 void TCP::Connection::sendSegment(size_t offset, size_t size, uint8_t flags) {
@@ -300,8 +301,9 @@ void TCP::Connection::serveTimers() {
   if (isDue(Linger)) return end();
   if (isDue(Acknowledgement)) mustAcknowledge_ = true;
   if (isDue(Forwarding)) sendToHost();
-  if (isDue(Probe) && window_ == 0 && !toTarget_.empty()) {
-    sendSegment(0, 1, 0);
+  if (isDue(Probe) && window_ == 0 && (!toTarget_.empty() || mustEnd())) {
+    const bool isEnd = toTarget_.empty();
+    sendSegment(0, isEnd ? 0 : 1, isEnd ? Segment::FIN : 0);
     mostSent_ = std::max<size_t>(mostSent_, 1);
   }
   if (isDue(Retransmission)) {

@@ -51,6 +51,8 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void sendToTarget();
   void sendSegment(size_t offset, size_t size, uint8_t flags);
   size_t mostInFlight() const;
+  /// Whether the target doesn't know yet that the host has ended the connection.
+  bool mustEnd() const { return hostEnded_ && !endAcknowledged_; }
 
   void start(Timer timer, uint64_t delay);
   void stop(Timer timer) { deadlines_[timer] = kNever; }
