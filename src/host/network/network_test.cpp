@@ -299,9 +299,9 @@ TEST_F(NetworkTest, RelaysDatagrams) {
   EXPECT_EQ(textOf(cursor.rest().subspan(4)), "answer");
 
   // The host may take turns with the target.
-  for (int i = 0; i < 3; ++i) sendto(peer.get(), "answer", 6, 0, reinterpret_cast<sockaddr*>(&address), size);
+  for (int i = 0; i < 3; ++i) sendto(peer.get(), "answer", i, 0, reinterpret_cast<sockaddr*>(&address), size);
   engine.port.callbackModeChangeRun();
-  EXPECT_EQ(frames.size(), 3u) << "all that was sent before the turn";
+  EXPECT_EQ(frames.size(), 3u) << "all that was sent before the turn, even without data";
   sendPacket(kHost, Protocol::UDP, datagram(1000, port, bytesOf("last")));
   engine.port.callbackModeChangeStop();
   EXPECT_EQ(recv(peer.get(), question, sizeof question, MSG_DONTWAIT), 4) << "before the turn ends";

@@ -60,7 +60,7 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
     socklen_t size = sizeof from;
     const ssize_t count =
         recvfrom(descriptor(), data, sizeof data, 0, reinterpret_cast<sockaddr*>(&from), &size);
-    if (count <= 0) return;
+    if (count < 0) return;
     Address sender = ntohl(from.sin_addr.s_addr);
     const uint16_t port = ntohs(from.sin_port);
     if (port == kNameServerPort && nameServers_.contains(sender)) {
