@@ -155,7 +155,10 @@ void TCP::abort(const ConnectionKey& key) {
 }
 
 void TCP::flush() {
-  for (const auto& [key, connection] : std::map(connections_)) connection->flush();
+  std::vector<std::shared_ptr<Connection>> open;
+  for (const auto& [key, connection] : connections_)
+    if (!connection->isOver()) open.push_back(connection);
+  for (const auto& connection : open) connection->flush();
 }
 
 void TCP::output(const ConnectionKey& key, const Segment& segment) {

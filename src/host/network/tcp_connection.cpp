@@ -326,7 +326,11 @@ void TCP::Connection::flush() {
 void TCP::Connection::afterChange() {
   if (hasEnded_) return;
   if (hostEnded_ && endForwarded_) release();
-  if (isOver() && !isRunning(Linger)) start(Linger, kLingerTime);
+  if (isOver() && !isRunning(Linger)) {
+    start(Linger, kLingerTime);
+    toHost_.shrink_to_fit();
+    toTarget_.shrink_to_fit();
+  }
   const uint64_t next = *std::ranges::min_element(deadlines_);
   if (next >= wakeUp_) return;
   wakeUp_ = next;
