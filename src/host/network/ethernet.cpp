@@ -77,6 +77,12 @@ void Ethernet::sendIPv4(Address sender, Address destination, Bytes packet) {
   send(known->second, IPv4, packet);
 }
 
+void Ethernet::introduce(Address sender, Address destination) {
+  const auto known = known_.find(destination);
+  if (known != known_.end() && introduced_.emplace(sender, destination).second)
+    sendARP(Request, sender, known->second, destination);
+}
+
 void Ethernet::send(const MacAddress& destination, Type type, Bytes payload) {
   PacketBuffer frame;
   frame.append(destination).append(kOurs).u16(type).append(payload);

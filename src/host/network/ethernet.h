@@ -2,6 +2,8 @@
 #pragma once
 
 #include <map>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "host/network/packet.h"
@@ -20,6 +22,9 @@ class Ethernet {
   /// If the destination's hardware address isn't known yet, asks for it with `sender` as the source. Only the
   /// latest packet waits for the answer.
   void sendIPv4(Address sender, Address destination, Bytes packet);
+  /// Tells the destination the hardware address of `sender`, as any host does that asks for the destination's
+  /// own. Many targets keep only the latest of several packets until they know where to send them.
+  void introduce(Address sender, Address destination);
 
  private:
   enum Type : uint16_t { IPv4 = 0x0800, ARP = 0x0806 };
@@ -32,6 +37,7 @@ class Ethernet {
   Stack& stack_;
   std::map<Address, MacAddress> known_;
   std::map<Address, std::vector<uint8_t>> waiting_;
+  std::set<std::pair<Address, Address>> introduced_;
 };
 
 }  // namespace UserNetProxy

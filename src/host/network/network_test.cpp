@@ -686,6 +686,7 @@ TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   const std::string ports = network.actualPorts();
   ASSERT_TRUE(ports.ends_with("=80")) << ports;
   kt::SocketTestClient client(static_cast<uint16_t>(std::stoi(ports)));
+  EXPECT_EQ(nextFrame().size(), 42u) << "first tells the target where to send its answers";
   Connection connection{*this, kGateway - 1, 0};
   ASSERT_TRUE(connection.receive());
   EXPECT_EQ(connection.flags, Segment::SYN);

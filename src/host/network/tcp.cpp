@@ -143,6 +143,8 @@ std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address hos
 
 void TCP::accept(ConnectionKey key, kt::FileDescriptor socket) {
   while (connections_.contains(key)) ++key.remotePort;  // all peers that use IPv6 share an address
+  const bool isRemote = stack_.ipv4.classify(key.remote) == Place::Remote;
+  stack_.ethernet.introduce(isRemote ? stack_.ipv4.subnet().gateway() : key.remote, key.target);
   auto connection = std::make_shared<Connection>(*this, key, std::move(socket), true);
   connections_[key] = connection;
   stack_.loop.add(connection);
