@@ -35,6 +35,7 @@ Peer::Peer(SocketLoop& loop, std::shared_ptr<SocketConnection> connection, const
 void Peer::start() {
   const auto self = shared_from_this();
   post([this] { joined(); });
+  connection_->makesCalls = true;
   connection_->onData = [self] { self->read(); };
   connection_->onDrained = [self] { self->post([self] { self->serve(); }); };
   connection_->onEnd = [self] { self->end(State::Ended); };

@@ -170,9 +170,12 @@ bool SocketConnection::isBlocked() const {
   return blocked_;
 }
 
-/// Output on the way counts, too: if the peer still sends something after the end, it loses what its host
-/// hasn't received yet.
-bool SocketConnection::isSending() const { return descriptor() >= 0 && (isBlocked() || bytesOnTheWay() > 0); }
+/// What the host has sent arrives in any case, though many peers take 40 ms to confirm it.
+bool SocketConnection::isSending() const {
+  int heldBack = 0;
+  if (makesCalls && descriptor() >= 0) ioctl(descriptor(), SIOCOUTQNSD, &heldBack);
+  return descriptor() >= 0 && (isBlocked() || heldBack > 0);
+}
 
 void SocketConnection::close() {
   if (!loop_.isLoopThread()) return loop_.post([self = shared_from_this()] { self->close(); });

@@ -75,6 +75,9 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   size_t inputLimit = size_t{1} << 20;    // with this much in `input`, the peer is held back
   size_t outputLimit = size_t{64} << 20;  // a peer that leaves more than this unread is disconnected
   bool sendsSparingly = false;            // for peers that take turns with the simulation
+  /// The peer may still send something at the end. It would then lose the output that its host hasn't taken
+  /// yet, so a stopping loop waits for this, too. Other peers get it later, whenever they read.
+  bool makesCalls = false;
 
   void send(std::string bytes);
   /// How much of the output the socket hasn't taken yet. Any thread may call this.

@@ -126,6 +126,7 @@ TEST(SocketLoop, SendsWhatIsLeftBeforeItEnds) {
 TEST(SocketLoop, SendsEverythingToAClientThatStillTalksAtTheEnd) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
+    connection->makesCalls = true;
     connection->send(std::string(500'000, 'x'));  // the socket takes all of it, but the client's host doesn't
   });
   SocketTestClient client(port);
@@ -133,6 +134,39 @@ TEST(SocketLoop, SendsEverythingToAClientThatStillTalksAtTheEnd) {
   loop.stop(std::chrono::seconds(30));
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   client.send("a late key");
+  EXPECT_EQ(client.receiveAll().size(), 499'999u);
+}
+
+TEST(SocketLoop, EndsBeforeAClientsHostHasConfirmedTheLastAnswer) {
+  std::chrono::steady_clock::duration shortest = std::chrono::seconds(1);
+  for (int i = 0; i < 10; ++i) {
+    auto loop = std::make_unique<SocketLoop>("test");
+    SocketTestClient client(loop->listen(0, 0, thisHost, [](const Connection& connection) {
+      connection->makesCalls = true;
+      echo(connection);
+    }));
+    for (int call = 0; call < 3; ++call) {  // then, its host tries to confirm each answer with the next call
+      client.send("?");
+      client.receive(1);
+    }
+    const auto start = std::chrono::steady_clock::now();
+    loop->stop(std::chrono::seconds(30));
+    loop.reset();
+    shortest = std::min(shortest, std::chrono::steady_clock::now() - start);
+  }
+  EXPECT_LT(shortest, std::chrono::milliseconds(30)) << "each run with a script would end 40 ms late";
+}
+
+TEST(SocketLoop, EndsBeforeAClientThatOnlyListensHasReadTheRest) {
+  auto loop = std::make_unique<SocketLoop>("test");
+  SocketTestClient client(loop->listen(0, 0, thisHost, [](const Connection& connection) {
+    connection->send(std::string(500'000, 'x'));  // the socket takes all of it, but the client's host doesn't
+  }));
+  client.receive(1);
+  const auto start = std::chrono::steady_clock::now();
+  loop->stop(std::chrono::seconds(30));
+  loop.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
   EXPECT_EQ(client.receiveAll().size(), 499'999u);
 }
 
