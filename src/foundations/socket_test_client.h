@@ -39,8 +39,14 @@ class SocketTestClient {
   bool isConnected() const { return connected_; }
   int descriptor() const { return socket_.get(); }
   bool send(std::string_view bytes) {
-    return ::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL) ==
-           static_cast<ssize_t>(bytes.size());
+    // A process that is stopped and continued has sent only a part.
+    while (!bytes.empty()) {
+      const ssize_t sent =
+          TEMP_FAILURE_RETRY(::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL));
+      if (sent < 0) return false;
+      bytes.remove_prefix(sent);
+    }
+    return true;
   }
 
   /// Receives exactly `count` bytes, or fewer if the connection ends or nothing more arrives.
