@@ -52,8 +52,9 @@ void takeSignal(int signal, siginfo_t* info, void*) {
   const bool isRequest = signal != SIGPIPE || isOutputClosed();
   if (isRequest && !isRepeated(signal, *info)) {
     const char event = static_cast<char>(signal);
-    // The third signal ends a process that hangs while it is ending. After the run, the first one does.
-    if (++requests > 2 || write(eventPipe[1], &event, 1) < 0) {
+    // After the run, this fails: the process is about to end by itself, with the run's exit code.
+    [[maybe_unused]] const ssize_t written = write(eventPipe[1], &event, 1);
+    if (++requests > 2) {  // it hangs while it is ending
       std::signal(signal, SIG_DFL);
       std::raise(signal);
     }

@@ -56,6 +56,12 @@ TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
   console.setQuiet();
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
+TEST(ConsoleControl, LetsTheProcessEndByItselfAfterTheRun) {
+  {
+    ConsoleControl console([] { return true; });
+  }
+  std::raise(SIGTERM);
+}
 
 // The simulation hangs, and never ends by itself.
 TEST(ConsoleControlDeathTest, SecondSignalEndsTheProcess) {
