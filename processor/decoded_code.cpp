@@ -42,7 +42,7 @@ class BlockWriter {
     // The costs so far are added before the next operation that can leave the block or look at the time. This
     // includes a jump's own cost. Other operations also store theirs, in case the block is left there.
     if (isJump(op.operation)) costSoFar_ += std::exchange(cost, 0);
-    if (costSoFar_ && !isComputation(op.operation)) *end_++ = costOperation(std::exchange(costSoFar_, 0));
+    if (!isComputation(op.operation)) addCosts();
     if (cost) op.cost = cost;
     costSoFar_ += cost;
     if (refinements_.accessed && (isLoad(op.operation) || isStore(op.operation) || isAtomic(op.operation)))
@@ -54,9 +54,15 @@ class BlockWriter {
  private:
   void reportFetch(const Core::Op& op) {
     const uint32_t line = op.pc / CacheTags::kLineSize;
-    if (!lengthBefore_ || line != line_) *end_++ = fetchOperation(op, lengthBefore_);
+    if (!lengthBefore_ || line != line_) {
+      addCosts();
+      *end_++ = fetchOperation(op, lengthBefore_);
+    }
     line_ = line;
     lengthBefore_ = op.length;
+  }
+  void addCosts() {
+    if (costSoFar_) *end_++ = costOperation(std::exchange(costSoFar_, 0));
   }
 
   Core::Op* end_;

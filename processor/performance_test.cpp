@@ -104,6 +104,21 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   EXPECT_EQ(accesses, std::vector<uint32_t>(3, 0x30000004));
 }
 
+TEST(Core, HasCountedWhatInstructionsCostBeforeAFetch) {
+  TestMachine machine;
+  std::vector<uint64_t> times;
+  machine.core.refine(&Core::Refinements::cost, [](uint32_t) { return 3; });
+  machine.core.refine(&Core::Refinements::fetched,
+                      [&](const Core::Fetch&) { times.push_back(machine.core.cycles()); });
+  uint32_t code[18];                    // in two lines
+  std::ranges::fill(code, 0x00150513);  // addi a0, a0, 1
+  machine.load(code);
+  machine.core.setBreakpoints({68}, {});
+  ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
+  ASSERT_EQ(times.size(), 2u);
+  EXPECT_EQ(times[1] - times[0], 16u * 3);
+}
+
 TEST(Core, NoticesWhatAPluginChangesDuringAFetch) {
   TestMachine machine;
   const uint32_t loop[] = {0x00150513, 0xffdff06f};  // addi a0, a0, 1; j .-4
