@@ -337,6 +337,7 @@ class Core {
   int64_t remaining_ = 0;
   uint64_t idleCycles_ = 0;  // in which no instruction ended
   Refinements refinements_;
+  bool accessIsReported_ = false;
   int64_t owed_ = 0;  // the fraction of a cycle that isn't counted yet, as in Op::cost
   uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 

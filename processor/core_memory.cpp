@@ -64,11 +64,13 @@ void Core::openPage(const Access& access) {
 
 void Core::reportFetch(const Op& op) { refinements_.fetched({op.pc, op.length, op.rs1}); }
 
-/// Devices are left out, and so is memory on the bus until the core has its host memory.
+/// Devices are left out. If the core only learns from the access that there is memory, transferOrTrap()
+/// reports it.
 void Core::reportAccess(const Op& op) {
   const uint32_t address = x[op.rs1] + op.immediate;
   const Context::Page& page = context_->pages[address >> Context::kPageBits];
-  if (page.read || page.write || localMemory(address, 1)) refinements_.accessed(address);
+  accessIsReported_ = page.read || page.write || localMemory(address, 1);
+  if (accessIsReported_) refinements_.accessed(address);
 }
 
 Outcome Core::transfer(Access& access) {

@@ -92,8 +92,7 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   machine.core.setBreakpoints({72}, {});
   ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
   EXPECT_EQ(fetches, (std::vector<std::pair<uint32_t, int>>{{0, 0}, {60, 0}, {64, 4}}));
-  // The first access isn't reported: it only shows that there is memory.
-  EXPECT_EQ(accesses, (std::vector<uint32_t>{TestMachine::kOutside + 4, TestMachine::kOutside + 4}));
+  EXPECT_EQ(accesses, std::vector<uint32_t>(3, TestMachine::kOutside + 4));
 
   // The core knows its own memory, also while somebody watches it.
   accesses.clear();

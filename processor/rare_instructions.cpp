@@ -20,6 +20,9 @@ Outcome Core::transferOrTrap(const Op& op, Access& access, Cause onFault) {
   const Outcome outcome = transfer(access);
   const bool wasMade = outcome == Outcome::Done || outcome == Outcome::Abandoned;
   if (wasMade && !watchpoints_.empty()) checkWatchpoints(op, access);
+  if (outcome == Outcome::Done && refinements_.accessed && access.page &&
+      !std::exchange(accessIsReported_, true))
+    refinements_.accessed(access.address);
   // A store can lose its reservation without a fault. An exclusive load fails only where nothing keeps
   // reservations.
   if (outcome == Outcome::Fault || (outcome == Outcome::ExclusiveFailed && access.kind == Access::Kind::Read))
