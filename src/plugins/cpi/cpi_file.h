@@ -1,14 +1,15 @@
 // Reads files that say how many cycles instructions take; firmware/cycles.cpi is an example. Use Z32 as the
 // instruction set, with masks and values from the manual. A compressed instruction counts as the full one
 // that it stands for. If an instruction belongs to a class and to another one inside it, the inner class
-// counts. If two classes only share some of their instructions, there is a warning, and the class that it
-// names first counts. Each line is one directive:
+// counts. If two classes only share some of their instructions, exclude these from one of them with
+// ProhibitedMask and ProhibitedValue. Otherwise, there is an error, or a warning, and the class that the
+// warning names first counts. Each line is one directive:
 //
 //   Defaults            ISet= Cpi= [CpuType=]      for instructions that belong to no class
 //   DefineCpi NAME      ISet= Cpi= [CpuType=]      for a class or a group
 //   DefineClass NAME    Mask= Value= ISet= [CpuType=] [ProhibitedMask= ProhibitedValue=]...
 //   DefineGroup NAME    ISet= Classes=A,B [CpuType=] [Mix=M,N]
-//   DefineMixIn NAME    Mask= Value= Suffix=       makes variants of the classes in a group
+//   DefineMixIn NAME    Mask= Value= Suffix=       makes CLASS_SUFFIX of each CLASS in a group
 //   DefineCpuType NAME  ISets=A,B
 //   MapCpu INSTANCE     ToCpuType=                 where * stands for any part of the instance's name
 //   Include             FilePath=                  relative to the current folder, this file or TQLIB_HOME
