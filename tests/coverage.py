@@ -1,5 +1,6 @@
 """Runs a program until it ends or a --timelimit is over, and prints which lines of a source file never ran.
-Lines that the compiler has optimized away aren't listed; make OPTIMIZE=-O0 keeps them. Start the simulation first:
+Lines that the compiler has optimized away aren't listed, nor are functions that the linker has left out because nothing
+calls them. make OPTIMIZE=-O0 LDFLAGS=-Wl,--no-gc-sections keeps both. Start the simulation first:
 
   ./run --sorel-server -p build/release/firmware/power.elf
   python3 tests/coverage.py 7100 build/release/firmware/power.elf power.c"""
