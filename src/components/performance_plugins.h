@@ -103,7 +103,8 @@ class InstPrefetchFetchInterface {
   virtual void prefetch(uint64_t address, uint32_t context) = 0;
 };
 
-/// Is told which code the program runs. That is enough to write a profiler.
+/// Is told which code the program runs. That is enough to write a profiler, or to find branches that were
+/// never taken.
 class InstPrefetchHandlerInterface {
  public:
   /// Called when the model no longer uses the handler. The model doesn't destroy it.
@@ -111,8 +112,9 @@ class InstPrefetchHandlerInterface {
   /// Called when the program reaches another cache line, and after jumps, interrupts and accesses to devices.
   /// `nextAddress` is the new fetch, `address` an earlier one. The codes give the sizes of both instructions,
   /// and `taken` says whether there may be a jump between them. Since the `nextAddress` of the previous call,
-  /// `count` instructions have run in a row; if there was a jump, it was the last one. After a checkpoint was
-  /// restored, the count is 0. Ignore `second`.
+  /// `count` instructions have run in a row; if there was a jump, it was the last one. KUMOGetCycleCount() of
+  /// the processor tells how long they took. After a checkpoint was restored, the count is 0. The last
+  /// instructions before the end of a run aren't reported. Ignore `second`.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
                                     bool taken, bool second, uint32_t count) = 0;
 
