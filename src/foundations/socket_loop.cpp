@@ -82,6 +82,10 @@ FileDescriptor openListener(const SocketAddress& address) {
   const int on = 1;            // otherwise, connections of the last run block the port for a minute
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);  // IPv4 has a socket of its own
+  // A client whose host has vanished is disconnected, or whoever waits for its answer would wait forever.
+  const int idleSeconds = 60;
+  setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+  setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
   const bool open = bind(socket.get(), &address.any, sizeof address) == 0 && ::listen(socket.get(), 128) == 0;
   return open ? std::move(socket) : FileDescriptor();
 }
