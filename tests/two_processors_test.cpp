@@ -1,0 +1,68 @@
+// Two processors: this board has one, but people build their own chips from its parts.
+#include <algorithm>
+#include <array>
+#include <fstream>
+
+#include "bus/bus_slave.h"
+#include "bus/register_bank.h"
+#include "foundations/test_folder.h"
+#include "platform/processor_model.h"
+#include "runtime/platform_module.h"
+#include "runtime/simulation_fixture.h"
+#include "time/clock_divider.h"
+#include "time/master_clock.h"
+
+namespace {
+
+/// Counts how often each processor has written to a register.
+struct Chip final : kt::WroughtComponent {
+  static const kt::ComponentType& type() {
+    const kt::ComponentType& processor = processorModel("ZURN_Pexim-K7");
+    static const kt::ComponentType type{
+        .name = "Chip",
+        .children = {{"cpu0", processor, {{"master_id", 0}}},
+                     {"cpu1", processor, {{"master_id", 1}}},
+                     {"second", kt::MasterClock::type()},
+                     {"clock", kt::ClockDivider::type(), {{"mul", 25'000'000}}},
+                     {"busslave", tq::BusSlave::type(), {{"size", 0x1000}}}},
+        .wires = {{"second.clk_out", "clock.clk_in"},
+                  {"clock.clk_out", "cpu{0..1}.clk_in"},
+                  {"cpu{0..1}.tqbus_m", "busslave.tqbus_s"},
+                  {"busslave.device", &Chip::registers}},
+        .registers = {{0, "COUNT", kt::writes(&Chip::count), ""}},
+        .make = kt::make<Chip>};
+    return type;
+  }
+  using WroughtComponent::WroughtComponent;
+
+  void count(uint32_t) {
+    ++counts[registers.accessAttributes().masterId];
+    farthest = std::max(farthest, std::abs(counts[0] - counts[1]));
+  }
+  tq::RegisterBank registers{*this};
+  static inline std::array<int, 2> counts{};
+  static inline int farthest = 0;
+};
+
+struct TwoProcessors : scx::Simulation {
+  TwoProcessors() : Simulation({{"QN_SCX_DISABLE_BANNER", "1"}}) {}
+};
+
+TEST_F(TwoProcessors, RunAheadOfEachOtherByOneQuantum) {
+  const kt::TestFolder folder;
+  const uint32_t program[] = {0x60000537, 0x00052023, 0xffdff06f};  // writes to 0x60000000 every two cycles
+  std::ofstream(folder / "program").write(reinterpret_cast<const char*>(program), sizeof program);
+  scx::SimulationEngine::create("chip", *controller);
+  auto module = std::make_unique<scx::PlatformModule>("chip", Chip::type());
+  auto& engine = scx::getSimulationEngine();
+  for (const char* processor : {"cpu0", "cpu1"}) engine.loadData(processor, folder / "program", "0x10000000");
+  const auto end = scheduler->createTimer("end", [&] { return engine.requestShutdown(), 0; });
+  end->set(10'000'000'000);
+  sc_core::sc_start();
+  module.reset();
+  scx::SimulationEngine::destroy();
+  EXPECT_GT(Chip::counts[1], 100'000);
+  EXPECT_LE(Chip::farthest, 1251) << "100 us";
+}
+
+}  // namespace
