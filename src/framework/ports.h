@@ -21,7 +21,9 @@ namespace v1_scheduler {
 class FrequencySource;
 }
 
-/// A wire. State 0 asserts it: think of every signal as active low.
+/// A wire. State 0 asserts it: think of every signal as active low. It has no direction: two outputs at one
+/// input are a single wire, where each change reaches everything, and the last one counts. Combine them with
+/// an OrGate instead.
 struct Signal : Port {
   enum class State : uint32_t { Set = 0, Clear = 1 };
 
@@ -83,7 +85,7 @@ struct TimerControlPort : Port {
   SlaveConnector<void()> cancel{this, "cancel"};
   SlaveConnector<void(T)> set{this, "set"};
   SlaveConnector<bool()> isSet{this, "isSet"};
-  SlaveConnector<T()> remaining{this, "remaining"};
+  SlaveConnector<T()> remaining{this, "remaining"};  // 0 if it is due, even if its owner hasn't heard it yet
 };
 using TimerControl = TimerControlPort<uint32_t>;
 using TimerControl64 = TimerControlPort<uint64_t>;

@@ -5,7 +5,9 @@
 
 #include "framework/port.h"
 
-/// Through this port, a peripheral requests transfers from a DMA controller, which tells it when they end.
+/// Through this port, a peripheral requests transfers from a DMA controller, which tells it when they end. To
+/// get data, request bursts, even of one element: single requests only count for data that the peripheral
+/// sends, or if it decides itself when the transfer ends.
 struct QD903_DMAC_DmaPortProtocol : kt::Port {
   // Bits of `request`, which always carries all current requests, and of `response`.
   static constexpr uint32_t kBurst = 1, kSingle = 2, kLastBurst = 4, kLastSingle = 8;
