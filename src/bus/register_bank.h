@@ -34,8 +34,9 @@ inline constexpr AccessRules kAnyAtWords{~0u, Place::IgnoredBetweenWords};
 
 /// The accesses that a device accepts; others end in a bus error and have no effect. A narrow read returns
 /// the bytes that it addresses, a wide one the whole value. A narrow write changes the bytes that it
-/// addresses if its place is `Aligned`, and otherwise passes zeros for the upper bytes. A register ends where
-/// the next one starts, or with its word: 8-bit and 16-bit registers can share a word.
+/// addresses if its place is `Aligned`, and otherwise passes zeros for the upper bytes. A function that takes
+/// the value gets zeros for all bytes that aren't written: if it sets a whole register, accept only words. A
+/// register ends where the next one starts, or with its word: 8-bit and 16-bit registers can share a word.
 struct RegisterRules {
   AccessRules reads = {};
   AccessRules writes = {};
