@@ -226,6 +226,7 @@ TEST_F(Options, DataAreLoadedUpToTheEndOfTheMemory) {
 TEST_F(Options, AWrongArgumentIsReportedAndTheRunContinues) {
   const std::pair<std::vector<std::string>, std::string> cases[] = {
       {{"--break", "cpu7=0x0"}, "\"cpu7\" not found, did you mean ZEP_KALU2_Ombra_DRX_710.cpu0?"},
+      {{"--break", "10000030"}, "failed to set breakpoint at 0x98969e"},
       {{"--start", "cpu7=0x0"}, "target instance \"cpu7\" not found"},
       {{"--data", hello + "@lake:0x0"}, "memory space not found: 'lake'"},
       {{"--data", hello + "@0x6zz"}, "invalid address: '0x6zz'"},

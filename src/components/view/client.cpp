@@ -34,6 +34,10 @@ std::string setBreakpoint(KUMO& target, uint64_t address, std::optional<uint32_t
   KUMOBptRequest_t request;
   request.address.location = {program->memSpaceId, address};
   request.enabled = 1;
+  uint8_t byte;
+  uint32_t count = 0;  // an address without its 0x usually leads nowhere
+  if (target.KUMOMemRead(request.address, 1, 1, &byte, &count, false) || count == 0)
+    return "there is no memory";
   if (thread) {
     request.formalCondition.conditionOperator = KUMO_BPT_COND_THREAD;
     request.formalCondition.threadID = *thread;
