@@ -63,6 +63,8 @@ __attribute__((used)) static void print_trap(uintptr_t return_address) {
   char text[80];
   snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx, last call at %#lx\n", READ_CSR(mcause),
            READ_CSR(mepc), READ_CSR(mtval), (unsigned long)return_address - 2);
+  if (READ_CSR(mcause) >> 31)
+    sys_semihost_write0("No interrupt handler: __attribute__((interrupt, aligned(4))) void trap(void)\n");
   sys_semihost_write0(text);
   _Exit(1);
 }
