@@ -7,6 +7,7 @@ import os
 import re
 import socket
 import subprocess
+import sys
 import threading
 import unittest
 
@@ -45,7 +46,10 @@ class Board:
 
     def read(self):
         with self.process:  # waits for its end
-            self.printed.extend(self.process.stdout)
+            for line in self.process.stdout:
+                self.printed.append(line)
+                if re.match("Trap |Error|assertion |Info: Simulation is stopping", line):  # why a test is about to fail
+                    print(line, end="", file=sys.stderr)
 
     def connect(self, port, timeout=10):
         """Connects to a serial port, 0 to 2, and returns a file. Its read(n) returns what has arrived, up to n bytes, and

@@ -98,6 +98,17 @@ assert board.printed == ["Hello, world\n"], "without the port numbers, which dif
 )python");
 }
 
+TEST(ExampleClients, SayWhyAProgramHasEnded) {
+  runTest(R"python(
+import contextlib, io
+with contextlib.redirect_stderr(io.StringIO()) as errors:
+    board = Board("tests/programs/null_call.elf")
+    board.run()
+    board.wait()
+assert errors.getvalue().startswith("Trap 0x2 at 0x2a"), errors.getvalue()
+)python");
+}
+
 TEST(ExampleClients, StopABoardWithoutChangingItsTimes) {
   runTest(R"python(
 def moments(*steps):
