@@ -20,7 +20,8 @@ for display in "DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER":
 
 
 class Board:
-    """A board that runs a program. Each board finds free ports, so many can run at a time."""
+    """A board that runs a program, from the first call of run(). Each board finds free ports, so many can run at a
+    time."""
 
     def __init__(self, program, *options):
         self.program = program
@@ -89,7 +90,8 @@ class Board:
         found = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
         if len(found) != 1:
             similar = re.findall(rf".*(?<!\w){re.escape(name)}(?!\w).*", self.symbols)
-            raise LookupError("\n".join([f"{self.program} has {len(found)} symbols named {name}. Similar:", *similar]))
+            hint = "The compiler leaves out what it can, but not with `make OPTIMIZE=-O0`. Similar:"
+            raise LookupError("\n".join([f"{self.program} has {len(found)} symbols named {name}.", hint, *similar]))
         return [int(number or "4", 16) for number in found.pop()]  # assembler code may leave the size out
 
     def address(self, name):
