@@ -24,7 +24,7 @@ namespace kt {
 
 namespace {
 
-constexpr size_t kReceiveAllLimit = size_t{16} << 20;
+constexpr size_t kReceiveAllLimit = size_t{16} << 20, kBlock = 65536;
 
 thread_local const SocketLoop* currentLoop = nullptr;
 
@@ -278,13 +278,15 @@ void SocketConnection::ready(short events) {
 }
 
 void SocketConnection::receiveAll() {
-  while (!closing_ && !hasEnded_ && input.size() < kReceiveAllLimit && receive()) {
+  // The input may be taken as it arrives, and some peers never stop sending.
+  size_t blocks = kReceiveAllLimit / kBlock;
+  while (blocks-- > 0 && !closing_ && !hasEnded_ && input.size() < kReceiveAllLimit && receive()) {
   }
 }
 
 /// Returns false if there was nothing to read.
 bool SocketConnection::receive() {
-  char block[65536];
+  char block[kBlock];
   const ssize_t count = recv(descriptor(), block, sizeof block, 0);
   if (count > 0) {
     confirmInput();

@@ -87,6 +87,23 @@ TEST(SocketLoop, AFullInputHoldsThePeerBackUntilItIsTaken) {
   while (inputSize() < 4) std::this_thread::yield();
 }
 
+TEST(SocketLoop, APeerThatNeverStopsSendingHoldsUpNobody) {
+  SocketLoop loop("test");
+  std::promise<Connection> accepted;
+  const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& c) { accepted.set_value(c); });
+  SocketTestClient client(port);
+  const Connection connection = accepted.get_future().get();
+  loop.serve([&] {
+    connection->onData = [&] {
+      connection->input.clear();
+      client.send("more");
+    };
+    client.send("more");
+    connection->receiveAll();
+    connection->onData = nullptr;
+  });
+}
+
 TEST(SocketLoop, AHandlerThatThrowsOnlyLosesItsConnection) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {

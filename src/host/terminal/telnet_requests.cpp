@@ -1,21 +1,24 @@
 #include "host/terminal/telnet_requests.h"
 
-#include <algorithm>
 #include <cstdint>
 #include <utility>
 
 void TelnetRequests::takeAnswers(std::string& input) {
   constexpr char kIac = '\xFF';                  // starts every telnet command
   constexpr uint8_t kWill = 0xFB, kDont = 0xFE;  // the first and last command with an option
-  while ((typed_ = std::min(input.find(kIac, typed_), input.size())) + 3 <= input.size()) {
-    const auto command = static_cast<uint8_t>(input[typed_ + 1]);
+  size_t place = typed_;
+  while (place < input.size()) {
+    const bool isCommand = input[place] == kIac;
+    if (isCommand && place + 3 > input.size()) break;  // the rest of it may still arrive
+    const auto command = static_cast<uint8_t>(isCommand ? input[place + 1] : 0);
     if (command < kWill || command > kDont) {
-      ++typed_;
+      input[typed_++] = input[place++];
       continue;
     }
     for (size_t i = 0; i < kRequests.size(); ++i) {
-      if (kRequests[i].back() == input[typed_ + 2] && !std::exchange(answered_[i], true)) break;
+      if (kRequests[i].back() == input[place + 2] && !std::exchange(answered_[i], true)) break;
     }
-    input.erase(typed_, 3);
+    place += 3;
   }
+  input.erase(typed_, place - typed_);  // once: a hostile client may send millions of commands
 }

@@ -97,15 +97,15 @@ void PktPipe::send(Type type, std::span<const uint8_t> payload) {
 }
 
 void PktPipe::readMessages() {
-  while (readMessage()) {
-  }
+  std::string_view rest = connection_->input;
+  while (const size_t size = readMessage(rest)) rest.remove_prefix(size);
+  connection_->input.erase(0, connection_->input.size() - rest.size());
 }
 
-/// Returns false if no complete message has arrived.
-bool PktPipe::readMessage() {
-  std::string& input = connection_->input;
+/// Returns the size of the first message, or 0 if it isn't complete.
+size_t PktPipe::readMessage(std::string_view input) {
   const auto byteAt = [&input](size_t at) { return static_cast<uint8_t>(input[at]); };
-  if (input.size() < kHeader) return false;
+  if (input.size() < kHeader) return 0;
   const size_t size = kHeader + (byteAt(2) | byteAt(3) << 8);
   const bool isWrong = input[0] != kMagic;
   if (isWrong) {
@@ -114,17 +114,15 @@ bool PktPipe::readMessage() {
     std::printf("Message too long at %zu. Only space for %zu\n", size, kLongestMessage);
   }
   if (isWrong || size > kLongestMessage || byteAt(1) == Close) {
-    input.clear();
     connection_->close();
-    return false;
+    return input.size();
   }
-  if (input.size() < size) return false;
+  if (input.size() < size) return 0;
 
   if (byteAt(1) == ServerWelcome) wasWelcomed_ = true;
   if (byteAt(1) == Data && wasWelcomed_ && size > kHeader + 2)
     arrived_.push({reinterpret_cast<const uint8_t*>(input.data()) + kHeader, size - kHeader});
-  input.erase(0, size);
-  return true;
+  return size;
 }
 
 }  // namespace smsc

@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "foundations/file_descriptor.h"
 #include "foundations/frame_queue.h"
@@ -29,7 +30,7 @@ class PktPipe final : public Network {
   PktPipe(kt::FileDescriptor socket, kt::FrameQueue& arrived);
   void send(Type type, std::span<const uint8_t> payload);
   void readMessages();
-  bool readMessage();
+  size_t readMessage(std::string_view input);
 
   kt::FrameQueue& arrived_;
   Setup setup_;
