@@ -76,6 +76,7 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
   std::ranges::sort(segments, {}, &Elf32_Phdr::p_paddr);
 
   Program program{.segments = {}, .entry = header.e_entry};
+  size_t rest = bytes.size();  // thousands of segments could share their data, and need gigabytes
   for (const Elf32_Phdr& segment : segments) {
     if (segment.p_type != PT_LOAD || segment.p_filesz == 0) continue;
     if (segment.p_filesz - 1 > ~segment.p_paddr)
@@ -84,6 +85,8 @@ Program readElf(std::span<const std::byte> bytes, const std::string& name) {
     if (before && segment.p_paddr - before->address < before->data.size())
       image.fail(kt::formatText("has segments that overlap at 0x%08x", segment.p_paddr));
     const auto data = image.part(segment.p_offset, segment.p_filesz);
+    if (data.size() > rest) image.fail("has segments that share their data");
+    rest -= data.size();
     program.segments.push_back({segment.p_paddr, {data.begin(), data.end()}});
   }
   if (program.segments.empty()) image.fail("contains nothing to load");

@@ -58,6 +58,10 @@ TEST_F(ElfFile, NamesTheFaultOfABadFile) {
   ASSERT_GE(loaded.size(), 2u);
   segment(loaded[1]).p_paddr = segment(loaded[0]).p_paddr + 4;
   EXPECT_EQ(complaint(), "has segments that overlap at 0x10000004");
+  image = good;
+  segment(loaded[0]).p_paddr = segment(loaded[0]).p_offset = 0;
+  segment(loaded[0]).p_filesz = static_cast<Elf32_Word>(image.size());
+  EXPECT_EQ(complaint(), "has segments that share their data");
   EXPECT_THROW(readElf("/no/such/file"), std::runtime_error);
   EXPECT_THROW(readElf("/dev/zero"), std::runtime_error) << "which has no end";
 }
