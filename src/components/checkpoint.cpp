@@ -39,7 +39,7 @@ kt::FileDescriptor lock(const fs::path& folder, int operation) {
 
 void finishReplacing(const fs::path& place) {
   const fs::path replacement = place / kReplacement;
-  if (!fs::exists(replacement)) return;
+  if (!fs::is_directory(fs::symlink_status(replacement))) return;  // a link may lead to the user's own files
   for (const fs::path& file : fs::directory_iterator(replacement)) fs::rename(file, place / file.filename());
   fs::remove(replacement);
 }
@@ -53,14 +53,19 @@ std::string Files::path(std::string_view name) const {
 }
 
 std::unique_ptr<std::istream> Files::read(std::string_view name) const {
-  auto file = std::make_unique<std::ifstream>(path(name), std::ios::binary);
-  if (!*file) throw Error("Failed to read stream: there is no file '" + path(name) + "'");
+  const std::string place = path(name);
+  auto file = std::make_unique<std::ifstream>();
+  if (fs::is_regular_file(place)) file->open(place, std::ios::binary);  // a device may have no end
+  if (!file->is_open()) throw Error("Failed to read stream: there is no file '" + place + "'");
   return file;
 }
 
 std::unique_ptr<std::ostream> Files::write(std::string_view name) const {
-  auto file = std::make_unique<std::ofstream>(path(name), std::ios::binary);
-  if (!*file) throw Error("The file '" + path(name) + "' can't be written");
+  const std::string place = path(name);
+  auto file = std::make_unique<std::ofstream>();
+  // Build tools link to their inputs, and a checkpoint from elsewhere may link to any file of the user.
+  if (!fs::is_symlink(place) || fs::is_character_file(place)) file->open(place, std::ios::binary);
+  if (!file->is_open()) throw Error("The file '" + place + "' can't be written");
   return file;
 }
 

@@ -86,6 +86,18 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string(), "full"}), "");
 }
 
+TEST_F(Checkpoints, DontChangeFilesOutside) {
+  const kt::TestFolder other;
+  const fs::path outside = fs::absolute(other.path), file = outside / "private-root";
+  EXPECT_EQ(Beeper().checkpoint.save({outside, "private"}), "");
+  fs::create_symlink(file, folder / "board.beeper-root");
+  EXPECT_EQ(Beeper().checkpoint.restore(files), "");
+  EXPECT_NE(Beeper().checkpoint.save(files), "");
+  fs::create_directory_symlink(outside, folder / "unfinished-replacement");
+  EXPECT_NE(saveAllOrNothing(folder.path, [](auto&) { return ""; }), "");
+  EXPECT_TRUE(fs::exists(file));
+}
+
 /// Without the lock, a board that restores a checkpoint while it is being replaced gets parts of both.
 TEST_F(Checkpoints, AreReplacedWhenNobodyReadsThem) {
   kt::FileDescriptor reader = lockForReading(folder.path);

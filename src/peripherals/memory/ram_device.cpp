@@ -101,10 +101,10 @@ void RAMDevice::serialize(cp::SerializationInterface& state, const cp::Files& fi
       std::vector<char> piece;  // a system call can't write to memory that is watched for writes
       forEachPiece(memory_.getWriteStorage, base, length, [&](uint8_t* host, size_t, size_t count) {
         piece.resize(count);
-        input->read(piece.data(), static_cast<std::streamsize>(count));
+        if (!input->read(piece.data(), static_cast<std::streamsize>(count)))
+          throw cp::Error("Couldn't read from data stream");
         std::memcpy(host, piece.data(), count);
       });
-      if (!*input) throw cp::Error("Couldn't read from data stream");
     }
   });
   if (output && !output->flush()) throw cp::Error("Couldn't write to data stream");
