@@ -357,6 +357,7 @@ void SocketLoop::post(Task task) {
 void SocketLoop::serve(const Task& task) {
   std::unique_lock lock(serving_);
   const SocketLoop* const own = std::exchange(currentLoop, this);  // the thread may have a loop of its own
+  const bool wasAnnounced = std::exchange(isAnnounced_, false);
   task();
   runTasks();
   constexpr int kMostRounds = 100;  // each reads one packet per socket; some peers never stop sending
@@ -368,7 +369,7 @@ void SocketLoop::serve(const Task& task) {
     return isClosed(socket) || (socket->wanted() & ~socket->watched_);
   };
   // Now, the loop's thread may have to wait for something else.
-  if (nextTimer() < watchedUntil_ || std::ranges::any_of(sockets_, isOverlooked))
+  if (wasAnnounced || nextTimer() < watchedUntil_ || std::ranges::any_of(sockets_, isOverlooked))
     eventfd_write(wakeUp_.get(), 1);
   // The host only closes a socket, and tells the peer, when no thread waits for it any more.
   forgotten_.wait(lock, [&] { return std::ranges::none_of(sockets_, isClosed); });
@@ -377,6 +378,10 @@ void SocketLoop::serve(const Task& task) {
 void SocketLoop::catchUp(const Task& task) {
   serve([] {});
   serve(task);
+}
+
+void SocketLoop::leaveSocketsToOthers(Task announce) {
+  post([this, announce] { announce_ = announce; });
 }
 
 void SocketLoop::stop(std::chrono::milliseconds patience) {
@@ -402,6 +407,8 @@ void SocketLoop::run() {
   const std::lock_guard lock(serving_);
   // The last round still accepts and serves clients that connected before the end.
   while (!patience_) waitAndServe();
+  announce_ = nullptr;  // nobody would react
+  isAnnounced_ = false;
   sendRemainingOutput();
   for (const auto& socket : sockets_) socket->release();
   forgetClosedSockets();
@@ -457,7 +464,7 @@ void SocketLoop::waitAndServe() {
   std::vector<pollfd> watched{{wakeUp_.get(), POLLIN, 0}};
   for (const auto& socket : sockets_) {
     socket->watched_ = socket->wanted();
-    watched.push_back({socket->descriptor(), socket->watched_, 0});
+    watched.push_back({isAnnounced_ ? -1 : socket->descriptor(), socket->watched_, 0});
   }
   watchedUntil_ = nextTimer();
   const int time = waitingTime();
@@ -466,16 +473,21 @@ void SocketLoop::waitAndServe() {
   eventfd_t ignored;
   if (watched[0].revents) eventfd_read(wakeUp_.get(), &ignored);
   serving_.lock();
-  serveSockets();
+  serveSockets(announce_);
 }
 
-/// Returns false if there was nothing to do.
-bool SocketLoop::serveSockets() {
+/// Returns false if there was nothing to do. With `announce`, calls this instead of the handlers.
+bool SocketLoop::serveSockets(const Task& announce) {
   const std::vector<std::shared_ptr<LoopSocket>> served = sockets_;  // copied, since handlers change the list
   std::vector<pollfd> polled;
   for (const auto& socket : served) polled.push_back({socket->descriptor(), socket->wanted(), 0});
   lastPoll_ = Clock::now();
   if (poll(polled.data(), polled.size(), 0) <= 0) return false;
+  if (announce) {
+    isAnnounced_ = true;
+    announce();
+    return true;
+  }
   for (size_t i = 0; i < served.size(); ++i) {
     const short events = polled[i].revents;
     if (events && served[i]->descriptor() >= 0) served[i]->ready(events);

@@ -144,6 +144,9 @@ class SocketLoop {
   void serve(const Task& task);
   /// The same, but also serves the sockets before the task.
   void catchUp(const Task& task);
+  /// From now on, the loop's thread only calls `announce` when a socket is ready: another one must then call
+  /// serve(). Do this before there are sockets.
+  void leaveSocketsToOthers(Task announce);
   /// Ends the loop when all output was sent, when no peer has read any of it for as long as `patience`, or
   /// after a minute. Returns at once.
   void stop(std::chrono::milliseconds patience = std::chrono::seconds(5));
@@ -160,7 +163,7 @@ class SocketLoop {
   void waitAndServe();  // for the loop's own thread
   void runTasks();
   void forgetClosedSockets();
-  bool serveSockets();
+  bool serveSockets(const Task& announce = nullptr);
   void sendRemainingOutput();
   bool isSending() const;
   Clock::time_point nextTimer() const { return timers_.empty() ? kNever : timers_.begin()->first; }
@@ -174,7 +177,9 @@ class SocketLoop {
   /// Later timers wait for the next poll, so that each one runs after everything that came before it was due.
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
-  std::atomic<int> listeners_[2] = {-1, -1};           // the descriptors for hasWaitingClient()
+  Task announce_;
+  bool isAnnounced_ = false;                  // until serve(), the loop's thread watches no sockets
+  std::atomic<int> listeners_[2] = {-1, -1};  // the descriptors for hasWaitingClient()
   std::atomic<bool> isAccepting_ = false;
 
   std::mutex postedMutex_;

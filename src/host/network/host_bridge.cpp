@@ -39,7 +39,7 @@ const kt::ComponentType& HostBridgeComponent::type() {
 }
 
 HostBridgeComponent::HostBridgeComponent(const kt::Creation& creation)
-    : WroughtComponent(creation), offload_(creation.params["offload"]) {}
+    : ComponentWithSchedulerAccess(creation), offload_(creation.params["offload"]) {}
 
 void HostBridgeComponent::onBuilt() {
   const auto receive = [this](std::span<const uint8_t> bytes) {
@@ -47,7 +47,7 @@ void HostBridgeComponent::onBuilt() {
     if (!eth.sendToMaster.isUnbound()) eth.sendToMaster(&frame);
   };
   if (userNetworking) {
-    backend_ = std::make_unique<UserNet>(*this, receive,
+    backend_ = std::make_unique<UserNet>(*this, receive, scheduler_,
                                          UserNet::Settings{userNetSubnet, userNetPorts, userNetOptions});
     backend_->setOffload(offload_);
   } else if (!interfaceName.empty()) {

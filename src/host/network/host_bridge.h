@@ -8,10 +8,11 @@
 #include "components/view/turns.h"
 #include "framework/ports.h"
 #include "host/network/vep_backend.h"
+#include "time/scheduler_access.h"
 
 /// The parameters decide whether frames go to a private network inside the simulator or to a TAP device of
 /// the host. The controller starts and stops this connection through the port "state".
-class HostBridgeComponent final : public kt::WroughtComponent {
+class HostBridgeComponent final : public kt::ComponentWithSchedulerAccess {
  public:
   static const kt::ComponentType& type();
   explicit HostBridgeComponent(const kt::Creation& creation);

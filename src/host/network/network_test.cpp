@@ -25,6 +25,7 @@
 #include "host/network/stack.h"
 #include "host/network/user_net.h"
 #include "host/network/vep_tun.h"
+#include "time/manual_scheduler.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ struct Packet {
   std::vector<uint8_t> payload;
 };
 
-struct Engine : kt::Component, kt::SimulationContext {
+struct Engine : kt::Component, kt::ManualSimulation {
   Engine() : Component("engine") { publishPeerPort("kumoExec", port); }
   Component* getSimulationEngine() override { return this; }
   kt::KUMOExecutionControlProtocolWroughtTool port;
@@ -95,10 +96,14 @@ struct NetworkTest : testing::Test {
     send(0x0806, request);
     EXPECT_EQ(nextFrame().size(), 42u);
   }
-  /// Returns an empty frame if none arrives.
+  /// Returns an empty frame if none arrives. Meanwhile, simulated time passes as fast as real time.
   std::vector<uint8_t> nextFrame(std::chrono::milliseconds patience = std::chrono::seconds(60)) {
-    kt::TaskQueue::instance().serveUntil([this] { return !frames.empty(); },
-                                         std::chrono::steady_clock::now() + patience);
+    const auto arrives = [this] { return !frames.empty(); };
+    constexpr std::chrono::milliseconds kStep{1};
+    for (auto time = std::chrono::steady_clock::now(); patience.count() > 0; patience -= kStep) {
+      if (kt::TaskQueue::instance().serveUntil(arrives, time += kStep)) break;
+      engine.scheduler.advanceSeconds(1e-3);
+    }
     if (frames.empty()) return {};
     std::vector<uint8_t> frame = std::move(frames.front());
     frames.pop_front();
@@ -221,9 +226,10 @@ struct NetworkWithNameServer final : VEPBackend {
     return true;
   }
   void onStart() override {
-    stack.emplace(loop(), Subnet(), NameSettings{{0x7F000002, kHost}, {}}, "", 0,
+    stack.emplace(loop(), scheduler, Subnet(), NameSettings{{0x7F000002, kHost}, {}}, "", 0,
                   [this](Bytes frame) { toTarget_.push(frame); });
   }
+  kt::ManualScheduler scheduler;
   std::optional<Stack> stack;
 };
 
@@ -265,7 +271,8 @@ TEST_F(NetworkTest, GivesTheTargetItsAddress) {
 TEST(UserNet, UsesNoAddressOfATargetForNameServers) {
   kt::SocketLoop loop("network");
   const Subnet subnet{.network = 0x0A000000, .prefix = 29};
-  const Stack stack(loop, subnet, {{1, 2, 3}, {}}, "", 0, {});
+  kt::ManualScheduler scheduler;
+  const Stack stack(loop, scheduler, subnet, {{1, 2, 3}, {}}, "", 0, {});
   EXPECT_EQ(stack.ipv4.nameServerAliases(), (std::vector<Address>{0x0A000006, 0x0A000004}));
   for (uint32_t i = 0; i < subnet.poolSize(); ++i) {
     EXPECT_EQ(stack.ipv4.classify(subnet.firstTarget() + i), Place::Target) << i;
@@ -616,8 +623,9 @@ TEST_F(NetworkTest, LosesNothingThatItHasConfirmed) {
       EXPECT_EQ(connection.acknowledged, connection.sequence - 1) << "the host doesn't have everything";
       connection.send(Segment::ACK);
       EXPECT_TRUE(isSilent()) << "otherwise, two ends could confirm each other's confirmations forever";
-      EXPECT_EQ(server.receiveAll(), kAll);
+      auto received = std::async(std::launch::async, [&server] { return server.receiveAll(); });
       while (!(connection.flags & Segment::FIN)) ASSERT_TRUE(connection.receive());
+      EXPECT_EQ(received.get(), kAll);
       EXPECT_EQ(connection.acknowledged, connection.sequence);
     } else {
       const auto end = std::async(std::launch::async, [this] { bridge->terminate(); });
@@ -640,7 +648,7 @@ TEST_F(NetworkTest, RestartsWithoutWaitingForAServerThatReadsNothing) {
 
 TEST_F(NetworkTest, ConfirmsEverySecondSegmentAtOnce) {
   UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
-                  {"172.20.51.0/24", "", "tcp.dack=100000"});
+                  engine.scheduler, {"172.20.51.0/24", "", "tcp.dack=100000"});
   network.start();
   direct = &network;
   introduce();
@@ -651,6 +659,22 @@ TEST_F(NetworkTest, ConfirmsEverySecondSegmentAtOnce) {
   ASSERT_TRUE(connection.receive());
   EXPECT_EQ(connection.acknowledged, connection.sequence);
   direct = nullptr;
+}
+
+TEST_F(NetworkTest, KeepsTheTargetsTime) {
+  introduce();
+  SlowServer server;
+  Connection connection{*this, kHost, server.port};
+  connection.send(Segment::SYN);
+  ASSERT_TRUE(connection.receive());
+  std::vector<int> repeated;  // in which seconds, since the target doesn't answer
+  for (int second = 1; second <= 1000; ++second) {
+    engine.scheduler.advanceSeconds(1);
+    kt::TaskQueue::instance().serve();
+    if (!frames.empty()) repeated.push_back(second);
+    frames.clear();
+  }
+  EXPECT_EQ(repeated, (std::vector{3, 9, 21, 45, 93, 189}));
 }
 
 TEST_F(NetworkTest, RefusesConnectionsToPortsWithoutAServer) {
@@ -679,7 +703,7 @@ TEST_F(NetworkTest, RefusesConnectionsToPortsWithoutAServer) {
 
 TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
-                  {"172.20.51.0/24", "127.0.0.1:0=80", ""});
+                  engine.scheduler, {"172.20.51.0/24", "127.0.0.1:0=80", ""});
   network.start();
   direct = &network;
   introduce();
@@ -724,7 +748,8 @@ TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
 
 TEST_F(NetworkTest, SaysWhichPortsItCantForward) {
   testing::internal::CaptureStdout();
-  UserNet network(*bridge, {}, {"172.20.51.0/24", "70000=22,,8022=x:80,203.0.113.1:80=80", ""});
+  UserNet network(*bridge, {}, engine.scheduler,
+                  {"172.20.51.0/24", "70000=22,,8022=x:80,203.0.113.1:80=80", ""});
   network.start();
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
             "WARNING: bridge: Unable to parse IP & Port specification '70000'\n"

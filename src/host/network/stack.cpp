@@ -9,14 +9,19 @@
 
 namespace UserNetProxy {
 
-Stack::Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
-             uint32_t offload, std::function<void(Bytes)> sendToTarget)
+constexpr double kClockRate = 1000;  // in Hz: all times are in milliseconds
+
+Stack::Stack(kt::SocketLoop& loop, kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler,
+             Subnet subnet, NameSettings names, std::string_view tcpOptions, uint32_t offload,
+             std::function<void(Bytes)> sendToTarget)
     : loop(loop),
       offload(offload),
       sendToTarget(std::move(sendToTarget)),
       ipv4(*this, subnet, std::move(names.servers)),
       tcp(*this, TCPOptions::parse(tcpOptions, offload)),
-      dhcp(*this, std::move(names.searchList)) {
+      dhcp(*this, std::move(names.searchList)),
+      scheduler_(scheduler),
+      start_(kt::timeOfCaller(scheduler)) {
   if (const char* labels = std::getenv("QUARNEL_USERNET_DUMP")) {
     for (const std::string_view label : kt::split(labels, ',')) shown_.emplace_back(label);
   }
@@ -24,17 +29,22 @@ Stack::Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::strin
 
 void Stack::pause() {
   tcp.flush();
-  if (!pausedAt_) pausedAt_ = Clock::now();
-}
-
-void Stack::resume() {
-  if (pausedAt_) start_ += Clock::now() - *pausedAt_;
-  pausedAt_.reset();
+  isPaused_ = true;
 }
 
 uint64_t Stack::now() const {
-  const auto time = pausedAt_.value_or(Clock::now()) - start_;
-  return std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
+  return kt::ticksToCycles(kt::timeOfCaller(scheduler_) - start_, kClockRate, scheduler_);
+}
+
+std::unique_ptr<kt::v1_scheduler::Timer> Stack::createTimer(kt::SocketLoop::Task expired) {
+  return scheduler_.createTimer("network", [this, expired = std::move(expired)] {
+    loop.serve(expired);
+    return 0;
+  });
+}
+
+void Stack::setTimer(kt::v1_scheduler::Timer& timer, uint64_t time) const {
+  timer.set(kt::cyclesToTicks(time - std::min(time, now()), kClockRate, scheduler_));
 }
 
 void Stack::dump(std::string_view label, Bytes packet) const {

@@ -2,9 +2,8 @@
 // adapter of the host.
 #pragma once
 
-#include <chrono>
 #include <functional>
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -15,6 +14,7 @@
 #include "host/network/packet.h"
 #include "host/network/tcp.h"
 #include "host/network/udp.h"
+#include "time/scheduler.h"
 
 namespace UserNetProxy {
 
@@ -31,19 +31,23 @@ enum Offload : uint32_t {
   WholeDatagrams = 1 << 3  // datagrams to the target can have any size
 };
 
-/// Only the loop's thread may use it once the loop has got its first frame.
+/// Keeps the target's time. So only the simulation thread uses it, in the loop's serve(), until the loop
+/// stops.
 class Stack {
  public:
-  Stack(kt::SocketLoop& loop, Subnet subnet, NameSettings names, std::string_view tcpOptions,
-        uint32_t offload, std::function<void(Bytes)> sendToTarget);
+  Stack(kt::SocketLoop& loop, kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler, Subnet subnet,
+        NameSettings names, std::string_view tcpOptions, uint32_t offload,
+        std::function<void(Bytes)> sendToTarget);
 
-  /// While the target stands still, its network does, too: nothing arrives, and no time passes. Otherwise, it
-  /// would depend on the host's threads how much of what a peer sends meanwhile arrives at a time.
+  /// While the target stands still, nothing arrives. Otherwise, it would depend on the host's threads how
+  /// much of what a peer sends meanwhile arrives at a time.
   void pause();
-  void resume();
-  bool isPaused() const { return pausedAt_.has_value(); }
+  void resume() { isPaused_ = false; }
+  bool isPaused() const { return isPaused_; }
 
-  uint64_t now() const;  // milliseconds since the network was created, without pauses
+  uint64_t now() const;  // milliseconds of simulated time since the network was created
+  std::unique_ptr<kt::v1_scheduler::Timer> createTimer(kt::SocketLoop::Task expired);
+  void setTimer(kt::v1_scheduler::Timer& timer, uint64_t time) const;
   /// Prints a packet if QUARNEL_USERNET_DUMP contains its label.
   void dump(std::string_view label, Bytes packet) const;
 
@@ -58,9 +62,9 @@ class Stack {
   DHCPv4 dhcp;
 
  private:
-  using Clock = std::chrono::steady_clock;
-  Clock::time_point start_ = Clock::now();
-  std::optional<Clock::time_point> pausedAt_;
+  kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler_;
+  const uint64_t start_;
+  bool isPaused_ = false;
   std::vector<std::string> shown_;
 };
 

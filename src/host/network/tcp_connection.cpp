@@ -38,7 +38,11 @@ TCP::Connection::Connection(TCP& tcp, const ConnectionKey& key, kt::FileDescript
       tcp_(tcp),
       key_(key),
       isConnected_(isConnected),
-      sequence_(tcp.random_()) {
+      sequence_(tcp.random_()),
+      timer_(tcp.stack_.createTimer([this] {
+        const auto self = shared_from_this();
+        serveTimers();
+      })) {
   deadlines_.fill(kNever);
   const int on = 1;
   setsockopt(descriptor(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);  // urgent data stay in their place
@@ -331,17 +335,7 @@ void TCP::Connection::afterChange() {
     toHost_.shrink_to_fit();
     toTarget_.shrink_to_fit();
   }
-  const uint64_t next = *std::ranges::min_element(deadlines_);
-  if (next >= wakeUp_) return;
-  wakeUp_ = next;
-  const uint64_t now = tcp_.stack_.now();
-  tcp_.stack_.loop.after(std::chrono::milliseconds(next - std::min(next, now)),
-                         [self = weak_from_this(), next] {
-                           const auto connection = self.lock();
-                           if (!connection || connection->hasEnded_ || connection->wakeUp_ != next) return;
-                           connection->wakeUp_ = kNever;
-                           connection->serveTimers();
-                         });
+  tcp_.stack_.setTimer(*timer_, *std::ranges::min_element(deadlines_));
 }
 
 /// Resets the target's side, because the host's side has failed.
@@ -354,6 +348,7 @@ void TCP::Connection::refuse() {
 
 void TCP::Connection::end() {
   hasEnded_ = true;
+  timer_->cancel();
   release();
   const auto found = tcp_.connections_.find(key_);
   if (found != tcp_.connections_.end() && found->second.get() == this) tcp_.connections_.erase(found);

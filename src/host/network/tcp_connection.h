@@ -6,6 +6,7 @@
 
 #include "foundations/socket_loop.h"
 #include "host/network/tcp.h"
+#include "time/scheduler.h"
 
 namespace UserNetProxy {
 
@@ -95,7 +96,7 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   bool endAcknowledged_ = false;
 
   std::array<uint64_t, Timers> deadlines_;
-  uint64_t wakeUp_ = kNever;  // when the loop will call serveTimers()
+  const std::unique_ptr<kt::v1_scheduler::Timer> timer_;  // for the first of them
   int retransmissions_ = 0;
   bool hasEnded_ = false;
 };

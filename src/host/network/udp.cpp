@@ -16,27 +16,18 @@ namespace UserNetProxy {
 namespace {
 
 constexpr size_t kHeader = 8;
-constexpr uint64_t kIdleTime = 300'000;  // milliseconds
-constexpr size_t kMostFlows = 200;       // each needs a file descriptor
+constexpr size_t kMostFlows = 200;  // each needs a file descriptor
 constexpr uint16_t kNameServerPort = 53;
 
 }  // namespace
 
-class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_this<Flow> {
+class UDP::Flow final : public kt::LoopSocket {
  public:
   Flow(UDP& udp, Key key)
       : LoopSocket(kt::FileDescriptor(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))),
         udp_(udp),
         key_(key) {}
 
-  void start() {
-    udp_.stack_.loop.add(shared_from_this());
-    endWhenIdle(kIdleTime);
-  }
-  void end() {
-    release();
-    udp_.flows_.erase(key_);
-  }
   uint64_t lastUse() const { return lastUse_; }
 
   /// The answer will come from the address that the target has used last for this name server.
@@ -71,15 +62,6 @@ class UDP::Flow final : public kt::LoopSocket, public std::enable_shared_from_th
   }
 
  private:
-  void endWhenIdle(uint64_t after) {
-    udp_.stack_.loop.after(std::chrono::milliseconds(after), [weak = weak_from_this()] {
-      const auto self = weak.lock();
-      if (!self || self->descriptor() < 0) return;
-      const uint64_t idle = self->udp_.stack_.now() - self->lastUse_;
-      idle < kIdleTime ? self->endWhenIdle(kIdleTime - idle) : self->end();
-    });
-  }
-
   UDP& udp_;
   const Key key_;
   std::set<Address> nameServers_;  // that the target has asked through their aliases
@@ -118,11 +100,12 @@ std::shared_ptr<UDP::Flow> UDP::flowOf(const Key& key) {
   if (flows_.size() == kMostFlows) {
     const auto idle =
         std::ranges::min_element(flows_, {}, [](const auto& entry) { return entry.second->lastUse(); });
-    std::shared_ptr(idle->second)->end();
+    idle->second->release();
+    flows_.erase(idle);
   }
   const auto flow = std::make_shared<Flow>(*this, key);
   flows_[key] = flow;
-  flow->start();
+  stack_.loop.add(flow);
   return flow;
 }
 

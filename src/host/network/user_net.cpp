@@ -87,7 +87,8 @@ void UserNet::onStart() {
   }
   std::ostringstream resolver;
   resolver << std::ifstream("/etc/resolv.conf").rdbuf();
-  stack_.emplace(loop(), *subnet, parseNameSettings(resolver.str()), settings_.options, offload(),
+  loop().leaveSocketsToOthers([this] { hostEvent_.raise(); });
+  stack_.emplace(loop(), scheduler_, *subnet, parseNameSettings(resolver.str()), settings_.options, offload(),
                  [this](Bytes frame) { toTarget_.push(frame); });
   forwardPorts();
 }

@@ -14,8 +14,9 @@ class UserNet final : public VEPBackend {
     std::string ports;    // host ports to forward to the target: "8022=22,127.0.0.1:8080=172.20.51.9:80"
     std::string options;  // see TCPOptions
   };
-  UserNet(kt::Component& owner, Receiver receiver, Settings settings)
-      : VEPBackend(owner, std::move(receiver)), settings_(std::move(settings)) {}
+  UserNet(kt::Component& owner, Receiver receiver,
+          kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler, Settings settings)
+      : VEPBackend(owner, std::move(receiver)), scheduler_(scheduler), settings_(std::move(settings)) {}
   ~UserNet() override { stop(); }
 
   /// Takes effect at the next start. Bit 4 can't be set.
@@ -39,7 +40,11 @@ class UserNet final : public VEPBackend {
   uint16_t listen(UserNetProxy::Address host, uint16_t port, UserNetProxy::Address target,
                   uint16_t targetPort);
 
+  kt::v1_scheduler::SchedulerInterfaceForComponents& scheduler_;
   const Settings settings_;
   std::string actualPorts_;
   std::optional<UserNetProxy::Stack> stack_;
+  kt::AsyncSignal hostEvent_{[this] {
+    if (stack_) loop().serve([] {});
+  }};
 };
