@@ -204,7 +204,7 @@ TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   const std::string copy = copyFirmwareTo(folder), log = quote(folder / "log");
   ASSERT_EQ(std::system(("mkdir " + copy + "/build && touch " + copy + "/build/hello.elf").c_str()), 0);
   const auto refusal = [&](const std::string& setting) {
-    EXPECT_NE(std::system(("make -n -C " + copy + " " + setting + " >" + log + " 2>&1").c_str()), 0);
+    EXPECT_NE(std::system(("LC_ALL=C make -n -C " + copy + " " + setting + " >" + log + " 2>&1").c_str()), 0);
     return kt::contentsOf(folder / "log");
   };
   const std::string library = refusal("LDLIBS=missing.a");
