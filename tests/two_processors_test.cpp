@@ -1,4 +1,13 @@
 // Two processors: this board has one, but people build their own chips from its parts.
+//
+// - Below 0x40000000, a processor has its own memories and the controllers in processor/interrupts.h.
+//   Accesses from 0x40100000 to 0x47ffffff, and from 0x50100000 to 0x57ffffff, leave it at `qltp_m`, all
+//   others at `tqbus_m`.
+// - Atomic instructions trap unless there is a TQBusExclusiveMonitor in front of the memory.
+// - Each processor needs a `master_id`, and an option of its own for its program: `-a board.cpu1=FILE`.
+//   With a wildcard, only the first one gets the file into its memory.
+// - Processors can be 100 us apart. If yours often wait for each other, `-Q 1000` makes this 10 us.
+// - To connect boards, make them children of one table. Platform::type() can also be a child.
 #include <algorithm>
 #include <array>
 #include <fstream>

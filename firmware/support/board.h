@@ -15,9 +15,9 @@
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
 
-// 8 bits. A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. The first one
-// after a pause may take less, because the port's clock always runs. After a reset it is 1.5 Mbaud, faster
-// than many handlers can read.
+// 8 bits. A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. After a reset
+// it is 1.5 Mbaud, faster than many handlers can read. The first character after a pause may take less time,
+// because the port's clock always runs.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait forever
