@@ -176,9 +176,10 @@ bool SocketConnection::isBlocked() const {
 
 /// What the host has sent arrives in any case, though many peers take 40 ms to confirm it.
 bool SocketConnection::isSending() const {
-  int heldBack = 0;
-  if (makesCalls && descriptor() >= 0) ioctl(descriptor(), SIOCOUTQNSD, &heldBack);
-  return descriptor() >= 0 && (isBlocked() || heldBack > 0);
+  if (descriptor() < 0) return false;
+  int unsent = 0;
+  if (makesCalls) ioctl(descriptor(), SIOCOUTQNSD, &unsent);
+  return isBlocked() || unsent > 0;
 }
 
 void SocketConnection::close() {
@@ -445,6 +446,7 @@ void SocketLoop::forgetClosedSockets() {
   const std::vector closed(firstClosed, sockets_.end());
   sockets_.erase(firstClosed, sockets_.end());
   for (const auto& socket : closed) socket->closed();
+  if (!closed.empty()) return forgetClosedSockets();  // these calls may have closed others
   forgotten_.notify_all();
 }
 

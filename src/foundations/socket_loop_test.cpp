@@ -219,5 +219,23 @@ TEST(SocketLoop, RunsTasksInOrderAndTimersWhenDue) {
   EXPECT_EQ(order, "1234");
 }
 
+TEST(SocketLoop, IsServedByAThreadThatNeedsTheResultAtOnce) {
+  Connection first, last;
+  SocketLoop loop("test");
+  const uint16_t port = loop.listen(0, 0, thisHost, [&](const Connection& connection) {
+    echo(connection);
+    connection->onClosed = [&] { first->close(); };
+    (first ? last : first) = connection;
+  });
+  SocketTestClient a(port), b(port);
+  b.send("hello");
+  loop.serve([] {});
+  char answer[10];
+  EXPECT_EQ(recv(b.descriptor(), answer, sizeof answer, MSG_DONTWAIT), 5);
+  loop.serve([&] { last->close(); });
+  EXPECT_EQ(recv(b.descriptor(), answer, sizeof answer, MSG_DONTWAIT), 0);
+  EXPECT_EQ(recv(a.descriptor(), answer, sizeof answer, MSG_DONTWAIT), 0) << "closed by the other's end";
+}
+
 }  // namespace
 }  // namespace kt
