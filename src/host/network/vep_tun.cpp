@@ -55,11 +55,7 @@ int VEPTun::attach() {
   interfaceName_.copy(request.ifr_name, IFNAMSIZ - 1);
   request.ifr_flags = IFF_TAP | IFF_NO_PI;
   if (ioctl(device.get(), TUNSETIFF, &request)) return errno;
-  if (!device_) {
-    device_ = std::move(device);
-  } else if (dup3(device.get(), device_.get(), O_CLOEXEC) < 0) {  // the simulation may be writing to it
-    return errno;
-  }
+  device_ = std::move(device);
   return 0;
 }
 
