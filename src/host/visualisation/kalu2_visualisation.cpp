@@ -14,7 +14,7 @@ namespace {
 // The lead over real time is calculated after every period. In between, the simulation often waits a little.
 constexpr milliseconds kPeriod = 100ms;
 constexpr uint32_t kTicksPerPeriod = 5;  // of the 50 Hz clock
-constexpr double kWaitInterval = 0.002;  // simulated seconds
+constexpr double kWaitInterval = 0.001;  // simulated seconds
 
 /// The switches are connected in reverse order.
 uint8_t reverseBits(uint8_t bits) {
