@@ -435,8 +435,9 @@ void Processor::describeLockup() {
   }
   printMessage(
       kt::MessageLevel::Error,
-      "The processor is locked up: its trap handler at 0x%08x keeps failing with %s, value 0x%08x. It was called because of %s at 0x%08x, value 0x%08x.",
-      last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value);
+      "The processor is locked up: its trap handler at 0x%08x keeps failing with %s, value 0x%08x. It was called because of %s at 0x%08x, value 0x%08x.%s",
+      last.pc, causeText(last.cause), last.value, causeText(first.cause), first.pc, first.value,
+      last.cause == 7 ? " Perhaps the program has run out of stack." : "");
 }
 
 /// False if the core has found nothing but zeros where it starts.

@@ -66,7 +66,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Program{"tests/programs/cplusplus.elf", "", 0},
                     Program{"tests/programs/variables.elf", "", 0},
                     Program{"tests/programs/shared_page.elf --timelimit 10", "", 0},
-                    Program{"tests/programs/overflow.elf", "Trap 0x7 at", 1},
+                    Program{"tests/programs/overflow.elf", ": the program has run out of stack", 1},
                     Program{"tests/programs/null_call.elf", "at 0x2a, value 0, last call at 0x1000", 1},
                     Program{"firmware/power.elf", "Start 1\nStart 2\nStart 3\n", 0},
                     Program{"tests/programs/power_interrupt.elf --simlimit 1", "Started again\n", 0},

@@ -97,16 +97,16 @@ sorel.functions["ec_REGISTER_UPDATE"] = lambda fields, **_: changed.append(field
 changes = listen(cpu, "REGISTER_UPDATE")
 call("eventStream_setTraceRanges", esId=changes, aspect=":pc", ranges=[start[-1]["addr"]] * 2 + [2 ** 64 - 1])
 listen(cpu, "SOREL_BREAKPOINT_HIT")
-t0 = call("resource_getResourceInfo", group="General", name="t0")["rscId"]
-breakpoint_id = call("breakpoint_set", type="register", rscId=t0, rwMode="w")
+a0 = call("resource_getResourceInfo", group="General", name="a0")["rscId"]
+breakpoint_id = call("breakpoint_set", type="register", rscId=a0, rwMode="w")
 sorel.call(0, "simulationTime_run")
 while "ACCESS_DATA" not in (fields := sorel.event()["fields"]):
     pass
 while sorel.event()["fields"]["RUNNING"]:
     pass
-assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[t0])["data"]
+assert fields["ACCESS_DATA"] == call("resource_read", rscIds=[a0])["data"]
 call("breakpoint_delete", bptId=breakpoint_id)
-assert changed == [call("resource_getResourceInfo", group="General", name="sp")["rscId"]]
+assert changed == [call("resource_getResourceInfo", group="General", name="t0")["rscId"]]
 
 # The core can be held while time continues.
 sorel.call(0, "simulationTime_run")

@@ -24,12 +24,12 @@ __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
       ".option norelax\n"
       "la gp, __global_pointer$\n"
       ".option pop\n"
-      "la sp, __stack\n"
       "la t0, trap\n"
       "lui a0, %hi(trap)\n"
       "addi a0, a0, %lo(trap)\n"
       "bne a0, t0, called_null\n"  // the program doesn't run where it was linked to
       "csrw mtvec, t0\n"
+      "la sp, __stack\n"
       "tail start\n"
       "called_null: unimp");
 }
@@ -53,18 +53,24 @@ __attribute__((weak, alias("report_trap"))) void trap(void);
 __attribute__((naked, aligned(4))) void report_trap(void) {
   __asm__(
       "mv a0, ra\n"
+      "mv a1, sp\n"
       "la sp, __stack\n"
       "tail print_trap");
 }
 
 /// The last call shows which code has given a bad pointer to a library function, or has called a null
-/// pointer.
-__attribute__((used)) static void print_trap(uintptr_t return_address) {
-  char text[80];
-  snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx, last call at %#lx\n", READ_CSR(mcause),
-           READ_CSR(mepc), READ_CSR(mtval), (unsigned long)return_address - 2);
+/// pointer. Below the variables, memory reads as zero, so a program without stack soon returns to address 0.
+__attribute__((used)) static void print_trap(uintptr_t return_address, uintptr_t stack) {
+  const char* reason = "";
   if (READ_CSR(mcause) >> 31)
-    sys_semihost_write0("No interrupt handler: __attribute__((interrupt, aligned(4))) void trap(void)\n");
+    reason = ": please define __attribute__((interrupt, aligned(4))) void trap(void)";
+  else if (stack <= (uintptr_t)__data_start)
+    reason = ": the program has run out of stack";
+  else if (READ_CSR(mepc) < 0x100)
+    reason = ": the program has jumped to a null pointer";
+  char text[160];
+  snprintf(text, sizeof text, "Trap %#lx at %#lx, value %#lx, last call at %#lx%s\n", READ_CSR(mcause),
+           READ_CSR(mepc), READ_CSR(mtval), (unsigned long)return_address - 2, reason);
   sys_semihost_write0(text);
   _Exit(1);
 }
