@@ -90,7 +90,7 @@ class Board:
         found = set(re.findall(pattern, self.symbols, re.MULTILINE))  # a constructor is listed twice
         if len(found) != 1:
             similar = re.findall(rf".*(?<!\w){re.escape(name)}(?!\w).*", self.symbols)
-            hint = "The compiler leaves out what it can, but not with `make OPTIMIZE=-O0`. Similar:"
+            hint = "The compiler may leave out functions, and variables that aren't volatile. Similar:"
             raise LookupError("\n".join([f"{self.program} has {len(found)} symbols named {name}.", hint, *similar]))
         return [int(number or "4", 16) for number in found.pop()]  # assembler code may leave the size out
 
@@ -98,7 +98,7 @@ class Board:
         return self.symbol(name)[0]
 
     def variable(self, name):
-        """The value of a variable of up to 64 bits, as an unsigned number."""
+        """The value of a variable of up to 64 bits, as an unsigned number. Make it volatile, or it may be old."""
         address, size = self.symbol(name)
         [value] = self.sorel.call(CPU, "memory_read", spaceId=0, address=address, byteWidth=1, count=size)["data"]
         return value
