@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <clocale>
 #include <cstdlib>
 #include <initializer_list>
 #include <string>
@@ -20,6 +21,11 @@ std::optional<uint64_t> parseNumber(std::string_view text) {
 }
 
 uint64_t leadingNumber(std::string_view text) { return std::strtoull(std::string(text).c_str(), nullptr, 0); }
+
+double parseReal(const char* text, char** end) {
+  static const locale_t neutral = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtod_l(text, end, neutral);
+}
 
 int64_t parseInteger(std::string_view text, size_t* end, int base) {
   const auto at = [&](size_t i) -> int {  // in lower case

@@ -22,6 +22,10 @@ std::optional<T> parseAs(std::string_view text);
 /// Reads the number in C notation at the start of a text, and ignores the rest. Returns 0 if there is none.
 uint64_t leadingNumber(std::string_view text);
 
+/// Reads a real number as strtod() does, but always with a decimal point: programs with a board inside may
+/// have set the user's language.
+double parseReal(const char* text, char** end);
+
 /// Reads a number as users write it on the command line. Besides C notation, this can be binary with 0b, or
 /// decimal with one of the suffixes k, m, g, t, p for powers of 1024. `end` gets the position after the
 /// number, which ends before a digit or suffix that would exceed 64 bits.

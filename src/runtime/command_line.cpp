@@ -272,7 +272,7 @@ void CommandLine::printHelp(bool showHidden) const {
 
 double CommandLine::seconds(Text value, Text message) const {
   char* end = nullptr;
-  const double number = std::strtod(value.c_str(), &end);
+  const double number = kt::parseReal(value.c_str(), &end);
   if (value.empty() || *end || std::isnan(number)) fail(message);
   return number;
 }

@@ -4,8 +4,8 @@
 #include <bit>
 #include <cctype>
 #include <charconv>
-#include <cstdlib>
 
+#include "foundations/numbers.h"
 #include "foundations/text.h"
 
 namespace sorel {
@@ -86,7 +86,7 @@ std::optional<SorelValue> parameterValueFromText(std::string_view text, const Re
   if (parameter.type == "numericFp") {
     const std::string copy(text);
     char* end = nullptr;
-    const double number = std::strtod(copy.c_str(), &end);
+    const double number = kt::parseReal(copy.c_str(), &end);
     if (end != copy.c_str() + copy.size()) return std::nullopt;
     return SorelValue(Words{std::bit_cast<uint64_t>(number)});
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <iostream>
 #include <stdexcept>
@@ -161,7 +160,7 @@ std::vector<std::string> Line::list(const char* attribute) const {
 double Line::cycles(const char* attribute) const {
   const std::string value = text(attribute);
   char* rest = nullptr;
-  const double cycles = std::strtod(value.c_str(), &rest);
+  const double cycles = kt::parseReal(value.c_str(), &rest);
   const bool isCutOff = std::strpbrk(rest, "0123456789");  // 1,5 would count as 1, and 2-4 as 2
   if (std::isfinite(cycles) && cycles > 0 && !isCutOff) return cycles;
   failWithText(std::string(attribute) + " needs to be a positive non-zero number");
