@@ -187,8 +187,8 @@ static inline void enable_interrupt(int line) {
 extern "C" void trap();  // the interrupt handler: without this, C++ would give it another name
 #endif
 
-// Interrupts enter the program's `__attribute__((interrupt, aligned(4))) void trap(void)`. Begin it with
-// this: exceptions enter it, too, and would do so again and again. This sends them to report_trap(), which
+// Begin your interrupt handler, `__attribute__((interrupt, aligned(4))) void trap(void)`, with this call.
+// Exceptions enter the handler, too, and would do so again and again: this sends them to report_trap(), which
 // ends the program. It jumps there, because a call would make the handler save all registers, and would be
 // reported as the program's last call.
 __attribute__((always_inline)) static inline void report_exceptions(void) {

@@ -2,8 +2,8 @@
 // instruction set, with masks and values from the manual. A compressed instruction counts as the full one
 // that it stands for. If an instruction belongs to a class and to another one inside it, the inner class
 // counts. If two classes only share some of their instructions, exclude these from one of them with
-// ProhibitedMask and ProhibitedValue. Otherwise, there is an error, or a warning, and the class that the
-// warning names first counts. Each line is one directive:
+// ProhibitedMask and ProhibitedValue: otherwise, you get an error, or a warning that first names the class
+// that counts. Each line is one directive:
 //
 //   Defaults            ISet= Cpi= [CpuType=]      for instructions that belong to no class
 //   DefineCpi NAME      ISet= Cpi= [CpuType=]      for a class or a group
