@@ -94,11 +94,8 @@ Outcome BusAccess::transfer(Access& access) {
   const auto run = [&](auto& table) {
     const Tx_Result result = table.access(access.address, record);
     const bool isMemory = record.directReadPtr || record.directWritePtr;
-    if (access.exclusive) {
-      loaded_ = access.data;
-    } else if (isMemory) {
-      access.page = hostPage(table, access.address);
-    }
+    if (access.exclusive) loaded_ = access.data;
+    if (isMemory) access.page = hostPage(table, access.address);
     return outcomeOf(result);
   };
   if (access.kind != Access::Kind::Write) {

@@ -127,7 +127,7 @@ class Core {
     /// never change.
     std::function<double(uint32_t instruction)> cost;
     std::function<void(const Fetch& fetch)> fetched;
-    /// Called before each access to memory.
+    /// Called for each access to memory.
     std::function<void(uint32_t address)> accessed;
 
     bool areInUse() const { return cost || fetched || accessed; }

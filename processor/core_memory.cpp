@@ -82,7 +82,7 @@ Outcome Core::transfer(Access& access) {
   const Outcome outcome = surroundings_.transfer(access);
   if (access.kind == Access::Kind::Write) noteWrite(access.address, access.size);
   if (isDiverted()) return Outcome::Abandoned;
-  if (outcome == Outcome::Done && access.page) openPage(access);
+  if (outcome == Outcome::Done && access.page && !access.exclusive) openPage(access);
   return outcome;
 }
 

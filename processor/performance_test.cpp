@@ -85,22 +85,23 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   });
   machine.core.refine(&Core::Refinements::accessed, [&](uint32_t address) { accesses.push_back(address); });
   uint32_t code[18] = {0x0000006f | 60 << 20};  // jumps to the last instruction of its line
-  code[15] = 0x00432283;                        // lw t0, 4(t1), and the same in the next line
-  code[16] = code[17] = code[15];
+  code[15] = 0x100322af;                        // lr.w t0, (t1)
+  code[16] = code[17] = 0x00432283;             // lw t0, 4(t1), in the next line
   machine.load(code);
   machine.core.x[6] = TestMachine::kOutside;
   machine.core.setBreakpoints({72}, {});
   ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
   EXPECT_EQ(fetches, (std::vector<std::pair<uint32_t, int>>{{0, 0}, {60, 0}, {64, 4}}));
-  EXPECT_EQ(accesses, std::vector<uint32_t>(3, TestMachine::kOutside + 4));
+  constexpr uint32_t outside = TestMachine::kOutside;
+  EXPECT_EQ(accesses, (std::vector<uint32_t>{outside, outside + 4, outside + 4}));
 
   // The core knows its own memory, also while somebody watches it.
   accesses.clear();
   machine.core.reset(60);
   machine.core.x[6] = 0x30000000;
-  machine.core.setBreakpoints({72}, {{0x30000000, 0x30000000, true, false}});
+  machine.core.setBreakpoints({72}, {{0x30000008, 0x30000008, true, false}});
   ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
-  EXPECT_EQ(accesses, std::vector<uint32_t>(3, 0x30000004));
+  EXPECT_EQ(accesses, (std::vector<uint32_t>{0x30000000, 0x30000004, 0x30000004}));
 }
 
 TEST(Core, HasCountedWhatInstructionsCostBeforeAFetch) {
