@@ -124,11 +124,9 @@ Processor::Processor(const kt::Creation& creation)
       cacheLine_("CACHE_LINE", "A line was loaded into a cache that a prefetcher watches",
                  {{"ADDRESS", "What was accessed"},
                   {"CACHE", "Which cache", {{0, "Instructions"}, {1, "Data"}}},
-                  {"REASON", "Why it was loaded", {{0, "Miss"}, {1, "Prefetch"}}}}) {
-  ++processors_;
-}
+                  {"REASON", "Why it was loaded", {{0, "Miss"}, {1, "Prefetch"}}}}) {}
 
-Processor::~Processor() { --processors_; }
+Processor::~Processor() = default;
 
 void Processor::onBuilt() {
   trace.registerEventSource(exitCode_);
@@ -335,9 +333,7 @@ void Processor::sleep() {
 
 /// The cycle at which the core has to let others run: the first one that isn't before the next event.
 uint64_t Processor::quantumEnd() const {
-  // Quanta that the core runs at once if nothing else is due. Another processor can be due right now, which
-  // getTimeToNextEvent() doesn't see.
-  const uint64_t most = processors_ == 1 ? 32 : 1;
+  constexpr uint64_t most = 32;  // quanta that the core runs at once if nothing else is due
   const uint64_t alone = std::min(scheduler_.getTimeToNextEvent(), most * scheduler_.getGlobalQuantum());
   constexpr uint64_t least = 1;  // for a quantum of 0
   const uint64_t end = scheduler_.getCurrentTime() + std::max({scheduler_.getNextSyncPoint(), alone, least});

@@ -163,7 +163,6 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   std::unique_ptr<Performance> performance_;  // null outside of a simulation
   uint64_t flushAt_ = 0;                      // the cycle at which an unfinished line is printed
 
-  static inline int processors_ = 0;  // in the simulation
   uint32_t vector_ = 0;
   bool inPowerReset_ = false, inSystemReset_ = false, waiting_ = false;
   uint64_t firstInstruction_ = 0;  // the count at the last reset or program start

@@ -424,7 +424,10 @@ void scheduler_mapping::wait(uint64_t ticks) {
     trace("wait(%llu, thread='%s')", Number{ticks}, current_ ? current_->getName().c_str() : "(unkown)");
   }
   if (traces_(Traces::SystemC)) trace("wait(): sc_core::wait(%llu)", Number{ticks});
+  const bool isDue = ticks == 0;
+  dueThreads_ += isDue;
   suspend([&] { sc_core::wait(sc_core::sc_time::from_value(ticks)); });
+  dueThreads_ -= isDue;
 }
 
 void scheduler_mapping::wait(kt::v1_scheduler::ThreadSignal& signal) {
@@ -461,7 +464,7 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
           Number{sync});
   }
   if (sync / 2 >= minSyncLatency_) {
-    const uint64_t event = getTimeToNextEvent();
+    const uint64_t event = timeToNextNotification();
     // An event that is due before the end of the shortest quantum mustn't wait for the end of a whole one.
     if (event > 0 && event <= sync - minSyncLatency_) sync = std::max(event, minSyncLatency_);
   }
@@ -470,6 +473,10 @@ uint64_t scheduler_mapping::getNextSyncPoint() const {
 }
 
 uint64_t scheduler_mapping::getTimeToNextEvent() const {
+  return dueThreads_ > 0 ? 0 : timeToNextNotification();
+}
+
+uint64_t scheduler_mapping::timeToNextNotification() const {
   // Unlike SystemC's other functions, next_time() ignores the requests of other host threads. If these
   // counted, runs would differ.
   sc_core::sc_time next;
