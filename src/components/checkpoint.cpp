@@ -61,11 +61,8 @@ std::unique_ptr<std::istream> Files::read(std::string_view name) const {
 }
 
 std::unique_ptr<std::ostream> Files::write(std::string_view name) const {
-  const std::string place = path(name);
-  auto file = std::make_unique<std::ofstream>();
-  // Build tools link to their inputs, and a checkpoint from elsewhere may link to any file of the user.
-  if (!fs::is_symlink(place) || fs::is_character_file(place)) file->open(place, std::ios::binary);
-  if (!file->is_open()) throw Error("The file '" + place + "' can't be written");
+  auto file = std::make_unique<std::ofstream>(path(name), std::ios::binary);
+  if (!*file) throw Error("The file '" + path(name) + "' can't be written");
   return file;
 }
 

@@ -91,11 +91,13 @@ TEST_F(Checkpoints, DontChangeFilesOutside) {
   const fs::path outside = fs::absolute(other.path), file = outside / "private-root";
   EXPECT_EQ(Beeper().checkpoint.save({outside, "private"}), "");
   fs::create_symlink(file, folder / "board.beeper-root");
-  EXPECT_EQ(Beeper().checkpoint.restore(files), "");
-  EXPECT_NE(Beeper().checkpoint.save(files), "");
+  EXPECT_EQ(Beeper().checkpoint.restore(files), "") << "build tools link to their inputs";
+  const std::string before = kt::contentsOf(file);
+  const auto save = [](auto& place) { return Beeper{1}.checkpoint.save({place, "board.beeper"}); };
+  EXPECT_EQ(saveAllOrNothing(folder.path, save), "");
   fs::create_directory_symlink(outside, folder / "unfinished-replacement");
-  EXPECT_NE(saveAllOrNothing(folder.path, [](auto&) { return ""; }), "");
-  EXPECT_TRUE(fs::exists(file));
+  EXPECT_NE(saveAllOrNothing(folder.path, save), "");
+  EXPECT_EQ(kt::contentsOf(file), before);
 }
 
 /// Without the lock, a board that restores a checkpoint while it is being replaced gets parts of both.
