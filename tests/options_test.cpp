@@ -120,7 +120,7 @@ TEST_F(Options, AFailedOptionFailsTheProgram) {
       {{"--list-instances", "-o", "/dev/full"}, "Failed to write output stream /dev/full"},
       {{"--log", "/nowhere/log", hello}, "--log: cannot open file for writing '/nowhere/log'"},
       {{"--dump", "/nowhere/dump@0x0,1"}, "Cannot open file '/nowhere/dump' to dump memory"},
-      {{"--restore", empty, hello}, "There is no checkpoint in '" + empty + "'"},
+      {{"--restore", empty, hello}, "There is no readable checkpoint in '" + empty + "'"},
       {{"--save", "/proc", "--simlimit", "0.000001", hello}, "checkpoint did not save correctly"},
       {{"-q", "--timelimit", "0.01", "firmware/demo.elf"}, "Reason: Run time has been exceeded."},
   };

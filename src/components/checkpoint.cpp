@@ -49,14 +49,16 @@ void finishReplacing(const fs::path& place) {
 std::string Files::path(std::string_view name) const {
   const fs::path place = directory_, file = object_ + "-" + std::string(name);
   const fs::path newer = place / kReplacement / file;  // if a run was killed while it moved the files
-  return fs::exists(newer) ? newer : place / file;
+  std::error_code none;
+  return fs::exists(newer, none) ? newer : place / file;
 }
 
 std::unique_ptr<std::istream> Files::read(std::string_view name) const {
   const std::string place = path(name);
   auto file = std::make_unique<std::ifstream>();
-  if (fs::is_regular_file(place)) file->open(place, std::ios::binary);  // a device may have no end
-  if (!file->is_open()) throw Error("Failed to read stream: there is no file '" + place + "'");
+  std::error_code none;
+  if (fs::is_regular_file(place, none)) file->open(place, std::ios::binary);  // a device may have no end
+  if (!file->is_open()) throw Error("Failed to read stream: there is no readable file '" + place + "'");
   return file;
 }
 

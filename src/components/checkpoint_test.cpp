@@ -79,8 +79,10 @@ TEST_F(Checkpoints, SayWhyTheyDontFit) {
   for (const auto& [document, reason] : cases) {
     EXPECT_NE(errorOf(document).find(reason), std::string::npos) << document << ": " << errorOf(document);
   }
-  EXPECT_NE(Beeper().checkpoint.restore({folder.path.string(), "nobody"}).find("Failed to read stream"),
-            std::string::npos);
+  fs::create_symlink("endless-root", folder / "endless-root");
+  for (const char* name : {"nobody", "endless"})
+    EXPECT_NE(Beeper().checkpoint.restore({folder.path.string(), name}).find("Failed to read stream"),
+              std::string::npos);
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string() + "/missing", "x"}), "");
   fs::create_symlink("/dev/full", folder / "full-root");
   EXPECT_NE(Beeper().checkpoint.save({folder.path.string(), "full"}), "");

@@ -72,8 +72,10 @@ void saveCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const s
 
 bool restoreCheckpoint(const DebugTargets& targets, cp::Checkpoint& engine, const std::string& directory) {
   const kt::FileDescriptor reading = cp::lockForReading(directory);
-  if (!std::filesystem::exists(cp::Files(directory, kEngineName).path("root"))) {
-    getReportHandler().error("restore command failed", "There is no checkpoint in '%s'.", directory.c_str());
+  std::error_code none;
+  if (!std::filesystem::exists(cp::Files(directory, kEngineName).path("root"), none)) {
+    getReportHandler().error("restore command failed", "There is no readable checkpoint in '%s'.",
+                             directory.c_str());
     return false;
   }
   return forEachObject(targets, engine, directory, &cp::Checkpoint::restore, "restore command failed",
