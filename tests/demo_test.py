@@ -63,7 +63,11 @@ class Board:
         """Returns what the program sends to the first serial port, up to a prompt or another text."""
         text = b""
         while not text.endswith(end):
-            if not (byte := self.serial.read(1)):
+            try:
+                byte = self.serial.read(1)
+            except TimeoutError:
+                raise TimeoutError(f"The board has only sent {text}") from None
+            if not byte:
                 raise EOFError(f"The board has ended after {text}")
             text += byte
         return text
