@@ -63,7 +63,7 @@ __attribute__((naked, aligned(4))) void report_trap(void) {
 __attribute__((used)) static void print_trap(uintptr_t return_address, uintptr_t stack) {
   const char* reason = "";
   if (READ_CSR(mcause) >> 31)
-    reason = ": please define __attribute__((interrupt, aligned(4))) void trap(void)";
+    reason = ": the program has no __attribute__((interrupt, aligned(4))) void trap(void)";
   else if (stack <= (uintptr_t)__data_start)
     reason = ": the program has run out of stack";
   else if (READ_CSR(mepc) < 0x100)
