@@ -7,6 +7,8 @@
 #include <string_view>
 #include <utility>
 
+#include "foundations/tasks.h"
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -150,6 +152,7 @@ void SocketIO::takeInput() {
     if (isNegotiating()) return;
   }
   input.erase(0, received_.push(input));
+  kt::TaskQueue::instance().wake();  // the simulation may be waiting for real time
   if (!input.empty() && !inputWaits_) {
     inputWaits_ = true;
     loop_.after(kPumpInterval, [this] {

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "foundations/socket_test_client.h"
+#include "foundations/tasks.h"
 
 namespace {
 
@@ -25,18 +26,13 @@ void transmit(SocketIO& line, std::string_view text) {
   for (const char byte : text) line.transmit(static_cast<uint8_t>(byte));
 }
 
-/// Reads as the target would, until there are `count` bytes.
+/// Reads as the target would, until there are `count` bytes. Each time, new input must end the wait.
 std::string receive(SocketIO& line, size_t count) {
   std::string text;
-  const auto end = std::chrono::steady_clock::now() + 60s;
-  while (text.size() < count) {
-    const int byte = line.receive();
-    if (byte >= 0) {
-      text += static_cast<char>(byte);
-    } else if (std::chrono::steady_clock::now() > end) {
-      break;
-    }
-  }
+  kt::TaskQueue::instance().serveUntil([&] {
+    for (int byte; text.size() < count && (byte = line.receive()) >= 0;) text += static_cast<char>(byte);
+    return text.size() == count;
+  });
   return text;
 }
 

@@ -14,7 +14,11 @@ namespace {
 // The lead over real time is calculated after every period. In between, the simulation often waits a little.
 constexpr milliseconds kPeriod = 100ms;
 constexpr uint32_t kTicksPerPeriod = 5;  // of the 50 Hz clock
-constexpr double kWaitInterval = 0.001;  // simulated seconds
+constexpr double kWaitInterval = 0.002;  // simulated seconds
+// If something arrives during a wait, the board gets this time to answer, even if it is ahead of real time
+// then.
+constexpr double kAnswerTime = 0.0005;
+constexpr milliseconds kMostLead = 5ms;
 
 /// The switches are connected in reverse order.
 uint8_t reverseBits(uint8_t bits) {
@@ -167,7 +171,11 @@ uint64_t KALU2_Visualisation::waitForRealTime() {
   if (!state_.limitsRate) return 0;
   // Serves clients during the wait, which ends if one of them pauses the simulation.
   auto& tasks = kt::TaskQueue::instance();
+  const auto isStopping = [&] { return tasks.isStopping(); };
   const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - lastSimulatedTime_);
-  if (due > Clock::now()) tasks.serveUntil([&] { return tasks.isStopping(); }, due);
-  return kt::secondsToTicks(kWaitInterval, scheduler_);
+  int checks = 0;  // only the first one comes before any news
+  if (due > Clock::now()) tasks.serveUntil([&] { return isStopping() || ++checks > 1; }, due);
+  if (due <= Clock::now()) return kt::secondsToTicks(kWaitInterval, scheduler_);
+  tasks.serveUntil(isStopping, due - kMostLead);
+  return kt::secondsToTicks(kAnswerTime, scheduler_);
 }

@@ -215,13 +215,20 @@ TEST(RateLimit, KeepsSimulatedTimeFromOvertakingRealTime) {
   const auto built = board.instantiate("board", &simulation);
   bool isServed = false;
   kt::TaskQueue::instance().post([&isServed] { isServed = true; });
+  using std::chrono::microseconds;
   const auto start = std::chrono::steady_clock::now();
   built->reset(0);
-  for (int passed = 1; passed <= 250; ++passed) {
-    simulation.scheduler.advanceSeconds(0.001);
-    ASSERT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(passed - 2));
+  bool answersEarly = false;
+  for (microseconds passed{500}; passed.count() <= 500'000; passed += microseconds(500)) {
+    const bool hasNews = passed.count() > 250'000;
+    if (hasNews) kt::TaskQueue::instance().post([] {});
+    simulation.scheduler.advanceSeconds(0.0005);
+    const auto lead = passed - (std::chrono::steady_clock::now() - start);
+    ASSERT_LE(lead, microseconds(hasNews ? 7000 : 2000));
+    answersEarly |= lead > microseconds(2000);
   }
   EXPECT_TRUE(isServed) << "clients needn't wait";
+  EXPECT_TRUE(answersEarly) << "whoever asks needn't wait, either";
 }
 
 }  // namespace
