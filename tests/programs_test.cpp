@@ -198,6 +198,12 @@ TEST(Programs, RunAtHigherAddressesNextToOthers) {
   EXPECT_TRUE(result.output.ends_with("Hello, world\n")) << result.output;
 }
 
+TEST(Programs, AreBuiltWithTheStrictWarningsOfCompanies) {
+  const kt::TestFolder folder;
+  const std::string flags = " CFLAGS='-Werror -Wpedantic -Wconversion'";
+  EXPECT_EQ(std::system(("make -s -C " + copyFirmwareTo(folder) + flags).c_str()), 0);
+}
+
 /// make used to take an earlier program for the new one, and to build only one of two files.
 TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   const kt::TestFolder folder;

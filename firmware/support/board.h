@@ -167,7 +167,7 @@ static inline void enable_interrupt(int line) {
 
 // Control and status registers.
 #define READ_CSR(name)                                  \
-  ({                                                    \
+  __extension__({                                       \
     unsigned long value_;                               \
     __asm__ volatile("csrr %0, " #name : "=r"(value_)); \
     value_;                                             \
