@@ -47,13 +47,13 @@ std::unique_ptr<kt::WroughtComponent> makeProcessor(const kt::Creation& creation
 
 }  // namespace
 
-const kt::ComponentType& processorModel(const std::string& name) {
+const kt::ComponentType& processorModel(const char* name) {
   const kt::DynamicLibrary& library = modelLibrary();
   checkVersion(library);
   auto* makeFactory = library.getSymbol<MakeProcessorFactory>("makeCpuFactory");
   if (!makeFactory) throw std::runtime_error("Couldn't find RQModel core factory function in DLL.\n");
   std::string error;
-  if (makeFactory(name.c_str(), &theModel, error) != 0) throw std::runtime_error(error);
+  if (makeFactory(name, &theModel, error) != 0) throw std::runtime_error(error);
   if (!theModel) throw std::runtime_error("Couldn't instantiate factory from DLL.\n");
   static const kt::ComponentType checked = [] {
     kt::ComponentType type = *theModel;

@@ -8,7 +8,7 @@
 
 /// The component type of a processor model. Throws a std::runtime_error if the library is missing, has
 /// another version or doesn't contain this model.
-const kt::ComponentType& processorModel(const std::string& name);
+const kt::ComponentType& processorModel(const char* name);
 
 /// The functions that the library exports.
 extern "C" {
