@@ -171,7 +171,8 @@ Analytics::~Analytics() {
   }
   say("Stopping data gathering.");
   if (isRunning_) {
-    std::ranges::all_of(pending_, [&](const auto& event) { return sendNow(event.first, event.second); });
+    for (const auto& [type, value] : pending_)
+      if (!sendNow(type, value)) break;
     const std::chrono::duration<double, std::milli> length = std::chrono::steady_clock::now() - begin_;
     const std::string milliseconds = formatText("%g", length.count());
     say("Session length is " + milliseconds + " ms.");

@@ -71,7 +71,7 @@ void InstantiationContext::take(const ResourceInfo& parameter, const SorelValue&
   if (parameter.isString()) {
     if (value.type() != SorelValue::Type::String)
       return error(kMismatch, "Expected string value", parameter.name);
-    values_[parameter.name] = value;
+    values_[parameter.name] = value.toString();
     return;
   }
   Words words;

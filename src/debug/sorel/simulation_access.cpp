@@ -24,7 +24,7 @@ uint64_t countInstructions(SorelInstance& caller, size_t* contributors) {
   constexpr std::chrono::seconds kPatience{1};  // for clients outside the program, which may be busy
   std::map<uint64_t, Members> questions;
   for (const auto& [instId, name] : caller.call<std::vector<InstanceInfo>>(0, "instanceRegistry_getList"))
-    questions[instId] = {{"group", "Simulation"}};
+    questions[instId].emplace_back("group", "Simulation");
   uint64_t sum = 0;
   size_t count = 0;
   for (const auto& [instId, answer] : caller.callAll("resource_getList", questions, kPatience)) {

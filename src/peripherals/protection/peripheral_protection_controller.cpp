@@ -34,8 +34,8 @@ const kt::ComponentType& KESTR_PeripheralProtectionController::type() {
                   {"tqbus_s", kPorts, portOfMapper("tqbus_s")},
                   {"ppc_irq", &T::ppc_irq}},
         .wires = {{"idau_invalidate_region", &T::attributionChanged},
-                  {"cfg_nonsec", &T::configure<&T::nonSecure_>},
-                  {"cfg_ap", &T::configure<&T::unprivileged_>},
+                  {"cfg_nonsec", &T::setPorts<&T::nonSecure_>},
+                  {"cfg_ap", &T::setPorts<&T::unprivileged_>},
                   {"cfg_sec_resp", &T::setRefusal},
                   {"bus_mapper{0..15}.control", &T::remap},
                   {"cfg_nonsec", [](T& t) { return t.nonSecure_; }},
@@ -58,7 +58,7 @@ void KESTR_PeripheralProtectionController::onReset(int) {
 }
 
 template <uint32_t KESTR_PeripheralProtectionController::*setting>
-void KESTR_PeripheralProtectionController::configure(uint32_t value) {
+void KESTR_PeripheralProtectionController::setPorts(uint32_t value) {
   const uint32_t changed = this->*setting ^ value;
   this->*setting = value;
   forgetRoutes(changed);

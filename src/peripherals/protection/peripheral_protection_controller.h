@@ -24,7 +24,7 @@ class KESTR_PeripheralProtectionController final : public kt::WroughtComponent {
   uint32_t remap(uint32_t port, tq::RemapRequest& request);
   bool mayPass(uint32_t port, const tq::TransactionAttributes& access) const;
   template <uint32_t KESTR_PeripheralProtectionController::*setting>
-  void configure(uint32_t value);
+  void setPorts(uint32_t value);
   void setRefusal(uint32_t value) { answersWithError_ = value; }
   void forgetRoutes(uint32_t ports);
   void attributionChanged(uint64_t) { forgetRoutes(0xFFFF); }

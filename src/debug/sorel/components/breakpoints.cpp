@@ -82,10 +82,10 @@ class TargetBreakpoints final : public KUMOCallbackObj {
     const BreakpointInfo* breakpoint = service_.find(id->second);
     if (core_ && breakpoint && breakpoint->type == "data") {
       const auto hit = core_->lastHit();
-      access = {{"ACCESS_ADDR", hit.address},
-                {"ACCESS_SIZE", hit.size},
-                {"ACCESS_RW", hit.isWrite ? "w" : "r"},
-                {"ACCESS_DATA", Words{hit.data}}};
+      access = Members{{"ACCESS_ADDR", hit.address},
+                       {"ACCESS_SIZE", hit.size},
+                       {"ACCESS_RW", hit.isWrite ? "w" : "r"},
+                       {"ACCESS_DATA", Words{hit.data}}};
       place.pc = hit.next;
     }
     service_.notifyBreakpointHit(id->second, place, access);

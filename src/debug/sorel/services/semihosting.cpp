@@ -99,7 +99,7 @@ void SorelInstanceSemihosting::unblockInput() {
 
 bool SorelInstanceSemihosting::writeOutput(uint64_t fileDescriptor, std::string_view text) {
   if (text.empty() || !output_.hasStreams()) return false;
-  Words words((text.size() + 7) / 8);
+  Words words(1 + (text.size() - 1) / 8);
   std::memcpy(words.data(), text.data(), text.size());
   output_.fire(0, kNone, {{"DATA", words}, {"SIZE", text.size()}, {"FDES", fileDescriptor}});
   return true;
