@@ -52,15 +52,16 @@ class Listener final : public LoopSocket {
     SocketAddress peer;
     socklen_t size = sizeof peer;
     isAccepting_ = true;
-    while (FileDescriptor client{accept4(descriptor(), &peer.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
+    // Only one at a time: some peers never stop connecting.
+    if (FileDescriptor client{accept4(descriptor(), &peer.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
       const bool isIPv4 = peer.any.sa_family == AF_INET;
       accepted_(isIPv4 ? ntohl(peer.ipv4.sin_addr.s_addr) : SocketLoop::ThisHost, ntohs(peer.ipv4.sin_port),
                 std::move(client));
+    } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+      isPaused_ = true;  // the client has to wait until the host has resources again
+      loop_.after(std::chrono::milliseconds(100), [this] { isPaused_ = false; });
     }
     isAccepting_ = false;
-    if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
-    isPaused_ = true;  // the client has to wait until the host has resources again
-    loop_.after(std::chrono::milliseconds(100), [this] { isPaused_ = false; });
   }
 
  private:
@@ -406,7 +407,7 @@ void SocketLoop::run() {
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
   const std::lock_guard lock(serving_);
-  // The last round still accepts and serves clients that connected before the end.
+  // The last round still serves the clients, and accepts one that connected just before the end.
   while (!patience_) waitAndServe();
   announce_ = nullptr;  // nobody would react
   isAnnounced_ = false;

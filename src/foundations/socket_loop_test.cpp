@@ -104,6 +104,14 @@ TEST(SocketLoop, APeerThatNeverStopsSendingHoldsUpNobody) {
   });
 }
 
+TEST(SocketLoop, ClientsThatNeverStopConnectingHoldUpNobody) {
+  std::atomic<uint16_t> port = 0;
+  SocketLoop loop("test");
+  port = loop.listen(0, 0, thisHost, [&port](const Connection&) { SocketTestClient next(port); });
+  SocketTestClient first(port);
+  loop.serve([] {});
+}
+
 TEST(SocketLoop, AHandlerThatThrowsOnlyLosesItsConnection) {
   SocketLoop loop("test");
   const uint16_t port = loop.listen(0, 0, thisHost, [](const Connection& connection) {
