@@ -112,8 +112,8 @@ class SocketConnection final : public LoopSocket, public std::enable_shared_from
   bool blocked_ = false;  // the socket has refused bytes
 };
 
-/// The loop and its thread. A handler may use everything here; other threads use listen(), add(), post(),
-/// serve(), catchUp() and stop().
+/// The loop and its thread. Handlers may use everything here but serve() and catchUp(); other threads use
+/// listen(), add(), post(), serve(), catchUp() and stop().
 class SocketLoop {
  public:
   using Task = std::function<void()>;
@@ -140,7 +140,7 @@ class SocketLoop {
   void post(Task task);
   /// Runs the task, and then serves everything that the sockets have received so far. The calling thread does
   /// this itself, and counts as the loop's meanwhile: it would take much longer to wait for another thread.
-  /// Don't call this in a handler, or after stop().
+  /// Don't call this after stop().
   void serve(const Task& task);
   /// The same, but also serves the sockets before the task.
   void catchUp(const Task& task);

@@ -15,8 +15,7 @@ namespace {
 constexpr milliseconds kPeriod = 100ms;
 constexpr uint32_t kTicksPerPeriod = 5;  // of the 50 Hz clock
 constexpr double kWaitInterval = 0.002;  // simulated seconds
-// If something arrives during a wait, the board gets this time to answer, even if it is ahead of real time
-// then.
+// What arrives ends a wait: the board gets this time to answer, though it is ahead of real time.
 constexpr double kAnswerTime = 0.0005;
 constexpr milliseconds kMostLead = 5ms;
 
