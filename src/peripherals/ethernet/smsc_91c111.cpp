@@ -240,6 +240,9 @@ void SMSC_91C111::takeFromPipe() {
 }
 
 void SMSC_91C111::onReset(int) {
+  // Frames that were sent before the reset are lost, like those in the memory.
+  network_->catchUp();
+  fromPipe_.takeAll();
   softReset();
   for (const Row& row : kRows) {
     registers_[row.place] = static_cast<uint8_t>(row.atReset);

@@ -362,6 +362,15 @@ TEST(SMSC_91C111, SpeaksToAPacketServer) {
   EXPECT_TRUE(kt::TaskQueue::instance().serveUntil(
       [&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; }, patience));
   EXPECT_EQ(ethernet.readReceived(8), (Frame{0, 4, 10, 0, 'k', 'e', 'p', 't'}));
+
+  server.send(std::string("S\3\6\0\0\0late", 10));
+  server.loop.serve([] {});
+  ethernet.device->reset(0);
+  ethernet.select(2);
+  EXPECT_FALSE(
+      kt::TaskQueue::instance().serveUntil([&ethernet] { return ethernet.read8(ReceivedPacket) != 0x80; },
+                                           std::chrono::steady_clock::now() + std::chrono::milliseconds(50)))
+      << "sent before the reset";
 }
 
 TEST(SMSC_91C111, TakesTurnsWithAPacketServer) {
