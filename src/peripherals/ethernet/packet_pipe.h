@@ -1,4 +1,12 @@
-// Exchanges the Ethernet controller's frames with a packet server: a program with its own protocol over TCP.
+// Exchanges the Ethernet controller's frames with a packet server: a program that listens for TCP connections
+// and can, for example, pass the frames on to other boards.
+//
+// A message is the letter S, a byte with its type, the 16-bit size of its content, and the content. The lower
+// byte of a number comes first. These are the types:
+//   1  from the board: which frames it wants. Servers that pass on all frames can ignore this.
+//   2  from the server: a welcome of 12 bytes. Send it first, because the board ignores frames before it.
+//   3  in both directions: two zero bytes, and a frame without its checksum.
+//   4  from the server: the end of the connection.
 #pragma once
 
 #include <cstdint>
