@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "bus/bus_slave.h"
 #include "peripherals/identification.h"
@@ -258,6 +259,7 @@ void TALAX_UART::openFiles() {
   if (!out_file.empty() && !outFile_) {
     outFile_.reset(openOutput());
     outName_ = out_file;
+    hasWarnedOfLoss_ = false;
     if (!outFile_)
       printMessage(kt::MessageLevel::Error, "could not open output file <%s> for writing", out_file.c_str());
   }
@@ -301,12 +303,12 @@ void TALAX_UART::closeOutput() {
 
 void TALAX_UART::copyOutput(uint8_t character) {
   if (outFile_) {
-    if (character) {
-      std::fputc(character, outFile_.get());
-    } else {
-      std::fputs("<NUL>", outFile_.get());
-    }
-    if (unbuffered_output) std::fflush(outFile_.get());
+    int result = character ? std::fputc(character, outFile_.get()) : std::fputs("<NUL>", outFile_.get());
+    if (unbuffered_output) result = std::fflush(outFile_.get());
+    // The run may take weeks, so its end would be too late to tell the user.
+    if (result == EOF && outFile_.get() != stdout && !std::exchange(hasWarnedOfLoss_, true))
+      printMessage(kt::MessageLevel::Warning, "output to <%s> is lost: %s", outName_.c_str(),
+                   std::strerror(errno));
   }
   if (shutdown_on_eot && character == kEndOfTransmission) quit();
   if (shutdownWatch_.completes(shutdown_tag, character)) quit();

@@ -92,6 +92,7 @@ class TALAX_UART final : public kt::WroughtComponent {
   };
   std::unique_ptr<std::FILE, CloseFile> outFile_;
   std::string outName_;
+  bool hasWarnedOfLoss_ = false;
   SerialScript script_;
   TextWatch shutdownWatch_;
 };

@@ -277,6 +277,15 @@ TEST(TALAX_UART, SaysWhichFileItCannotOpen) {
       << text;
 }
 
+TEST(TALAX_UART, SaysOnceAndAtOnceThatItsFileTakesNoMore) {
+  testing::internal::CaptureStdout();
+  UartBench uart({{"out_file", "/dev/full"}});
+  uart.write(Control, 1);
+  uart.print("a\nb\n");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: device: output to </dev/full> is lost: No space left on device\n");
+}
+
 TEST(TALAX_UART, SaysThatAPipeNeedsAReader) {
   const kt::TestFolder folder;
   const std::string out = folder / "pipe";
