@@ -170,6 +170,7 @@ void keepConsoleAtExit() {
     if (requests > 0) return;  // the user has stopped the run
     termios former;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &former)) return;
+    std::signal(SIGTERM, SIG_DFL);  // since the run is over, only this ends the wait
     std::fputs("Press any key to continue . . .", stdout);
     std::fflush(stdout);
     termios single = former;

@@ -1,10 +1,13 @@
 #include "runtime/console.h"
 
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <csignal>
+#include <cstdlib>
 #include <thread>
 
 namespace scx {
@@ -61,6 +64,24 @@ TEST(ConsoleControl, LetsTheProcessEndByItselfAfterTheRun) {
     ConsoleControl console([] { return true; });
   }
   std::raise(SIGTERM);
+}
+
+TEST(ConsoleControl, ASignalEndsAProcessThatWaitsForAKey) {
+  int user;
+  const pid_t process = forkpty(&user, nullptr, nullptr, nullptr);
+  if (process == 0) {
+    {
+      ConsoleControl console([] { return true; });
+    }
+    keepConsoleAtExit();
+    std::exit(0);
+  }
+  for (char character = 0; character != '.';) ASSERT_EQ(read(user, &character, 1), 1);
+  kill(process, SIGTERM);
+  close(user);
+  int status = 0;
+  waitpid(process, &status, 0);
+  EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 // The simulation hangs, and never ends by itself.
