@@ -365,10 +365,9 @@ TEST_F(NetworkTest, AnswersComeFromTheAddressThatTheTargetAsked) {
   direct = nullptr;
 }
 
+ptrdiff_t openFiles() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
+
 TEST_F(NetworkTest, EndsTheLongestIdleFlowForANewOne) {
-  const auto openFiles = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-  };
   introduce();
   DatagramEcho server(kHost, 0);
   const auto before = openFiles();
@@ -744,6 +743,18 @@ TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   EXPECT_EQ(recv(client.descriptor(), &urgent, 1, 0), -1);
   EXPECT_EQ(errno, ECONNRESET) << "the data aren't complete";
   direct = nullptr;
+}
+
+TEST_F(NetworkTest, KeepsFewClientsWaitingForATargetThatDoesNotAnswer) {
+  UserNet network(*bridge, [](Bytes) {}, engine.scheduler, {"172.20.51.0/24", "127.0.0.1:0=80", ""});
+  network.start();
+  const auto port = static_cast<uint16_t>(std::stoi(network.actualPorts()));
+  const auto before = openFiles();
+  for (int i = 1; i <= 600; ++i) {
+    kt::SocketTestClient client(port);
+    if (i % 100 == 0) nextFrame(std::chrono::milliseconds(50));  // serves the network
+  }
+  EXPECT_EQ(openFiles(), before + 500);
 }
 
 TEST_F(NetworkTest, SaysWhichPortsItCantForward) {

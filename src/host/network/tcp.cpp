@@ -20,6 +20,7 @@ namespace {
 
 constexpr size_t kHeader = 20;
 constexpr uint16_t kNameServerPort = 53;
+constexpr int kMostUnanswered = 500;  // each needs a file descriptor, and hosts often allow 1024
 
 void readOptions(Bytes bytes, Segment& segment) {
   enum { End = 0, Nothing = 1, MaxSegmentSize = 2, WindowShift = 3 };
@@ -142,6 +143,9 @@ std::shared_ptr<TCP::Connection> TCP::open(const ConnectionKey& key, Address hos
 }
 
 void TCP::accept(ConnectionKey key, kt::FileDescriptor socket) {
+  // They never time out while the board is stopped, and debuggers must still be able to connect then.
+  const auto isUnanswered = [](const auto& entry) { return !entry.second->isEstablished(); };
+  if (std::ranges::count_if(connections_, isUnanswered) >= kMostUnanswered) return;
   while (connections_.contains(key)) ++key.remotePort;  // all peers that use IPv6 share an address
   const bool isRemote = stack_.ipv4.classify(key.remote) == Place::Remote;
   stack_.ethernet.introduce(isRemote ? stack_.ipv4.subnet().gateway() : key.remote, key.target);

@@ -21,6 +21,8 @@ class TCP::Connection final : public kt::LoopSocket, public std::enable_shared_f
   void input(const Segment& segment, Bytes quote);
   /// Asks the target to open the connection.
   void connectToTarget();
+  /// Whether the target has answered.
+  bool isEstablished() const { return isEstablished_; }
   /// Whether both sides have ended the connection.
   bool isOver() const { return endForwarded_ && endAcknowledged_; }
   /// Call this when the host couldn't connect. `error` is the reason.
