@@ -8,7 +8,9 @@ import sys
 class Kumo:
     """A channel to the server. Once it is attached to a target, it can make calls and receive callbacks.
 
-    Packets consist of values: numbers have 32 bits, texts end with a zero byte, and bytes are sent as they are.
+    Packets consist of values: numbers have 32 bits, texts end with a zero byte, and bytes are sent as they are. In
+    calls, texts follow their lengths, and some flags have one byte. So this loads a program:
+    call(140, 6, "a.elf", bytes([1, 0]), 1, "")
     """
 
     def __init__(self, port, target=None):
