@@ -27,7 +27,7 @@ for unit, path, name, line, address in re.findall(rows, table, re.MULTILINE):
     elif file.endswith(name) and f"/{file}".endswith(f"/{source}"):
         files.setdefault(file, {}).setdefault(int(address, 16), set()).add(int(line))
 if not files:
-    sys.exit(f"{program} has no lines of {source}")
+    sys.exit(f"{program} has no lines of {source}. Was it built with the option -g?")
 if len(files) > 1 and source not in files:
     sys.exit(f"Please name one of them with its folder: {', '.join(sorted(files))}")
 lines = files.get(source) or files.popitem()[1]
