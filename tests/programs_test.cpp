@@ -204,6 +204,20 @@ TEST(Programs, AreBuiltWithTheStrictWarningsOfCompanies) {
   EXPECT_EQ(std::system(("make -s -C " + copyFirmwareTo(folder) + flags).c_str()), 0);
 }
 
+/// The default handler used to take the place of one that is alone in its file of a library.
+TEST(Programs, FindTheirInterruptHandlerInALibrary) {
+  const kt::TestFolder folder;
+  const std::string copy = copyFirmwareTo(folder);
+  std::ofstream(folder / "hello.c") << "int main(void) { __builtin_trap(); }\n";
+  std::ofstream(folder / "support/handler.c")
+      << "__attribute__((aligned(4))) void trap(void) { __builtin_exit(7); }\n";
+  const std::string build =
+      "cd " + copy + " && make -s build/support/handler.c.o" +
+      " && riscv64-unknown-elf-ar rc handler.a build/support/handler.c.o && make -s LDLIBS=handler.a";
+  ASSERT_EQ(std::system(build.c_str()), 0);
+  EXPECT_EQ(run(copy + "/build/hello.elf").exitCode, 7);
+}
+
 /// make used to take an earlier program for the new one, and to build only one of two files.
 TEST(Programs, AreNotBuiltWithoutTheirLibrariesOrFromTwoFiles) {
   const kt::TestFolder folder;

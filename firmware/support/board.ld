@@ -11,5 +11,8 @@ __tbss_offset = ADDR(.tbss) - __tls_base;
 /* The heap begins behind the program's own sections, such as .noinit, whose variables keep their values in resets.
    Newer C libraries have the stack at the end of the memory instead, and a section for the heap. */
 __heap_start = ALIGN(DEFINED(__stack_bottom) ? ADDR(.heap) : ADDR(.stack), 8);
+/* The handler of programs that have none. If start.c defined it as a weak function, the linker wouldn't look for the
+   program's own handler in libraries. */
+PROVIDE(trap = report_trap);
 /* The processor ignores the lowest two bits of the handler's address, so it would enter an unaligned one too early. */
 ASSERT((DEFINED(trap) ? trap : 0) % 4 == 0, "trap() needs the attributes aligned(4) and, unless it is naked, interrupt")

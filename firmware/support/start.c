@@ -44,10 +44,10 @@ __attribute__((used)) static void start(void) {
   exit(main(1, arguments));
 }
 
-/// Every interrupt and exception enters this function. A program that uses interrupts defines its own `trap`
-/// with the attributes `interrupt` and `aligned(4)`, and begins it with report_exceptions().
-__attribute__((weak, alias("report_trap"))) void trap(void);
-
+/// Every interrupt and exception enters `trap`. A program that uses interrupts defines it, with the
+/// attributes `interrupt` and `aligned(4)`, and begins it with report_exceptions(). In other programs, `trap`
+/// is this function: see board.ld.
+///
 /// After a stack overflow, there is no stack left, and the variables that printf() needs are overwritten.
 /// This works without either.
 __attribute__((naked, aligned(4))) void report_trap(void) {
