@@ -63,9 +63,10 @@ void Core::reset(uint32_t start) {
 Stop Core::run(int64_t budget) {
   runEnd_ = cycles() + budget;
   while (true) {
-    if (const Stop stop = prepareNext(); stop != Stop::Budget) return stop;
+    if (const Stop stop = findReasonToStop(); stop != Stop::Budget) return stop;
     const int64_t left = runEnd_ - cycles();
     if (left <= 0) return Stop::Budget;
+    takeInterrupt();
     const uint32_t at = pc;
     const uint64_t toTimer = cyclesToTimer();
     const int64_t most = toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer));
@@ -84,16 +85,16 @@ Stop Core::run(int64_t budget) {
 }
 
 Stop Core::step() {
-  if (const Stop stop = prepareNext(); stop != Stop::Budget) return stop;
-  runNext();
-  return prepareNext();
+  const Stop stop = prepareNext();
+  return stop == Stop::Budget ? runNext() : stop;
 }
 
-void Core::runNext() {
-  const Op* const single = findDecoded(pc, 1);
-  if (!single) return;
-  if (pc == passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // not if an interrupt has led elsewhere
-  enter(single, 0);
+Stop Core::runNext() {
+  if (const Op* const single = findDecoded(pc, 1)) {
+    if (pc == passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // not if an interrupt has led elsewhere
+    enter(single, 0);
+  }
+  return findReasonToStop();
 }
 
 uint32_t Core::nextInstruction() {
@@ -103,6 +104,12 @@ uint32_t Core::nextInstruction() {
 }
 
 Stop Core::prepareNext() {
+  const Stop stop = findReasonToStop();
+  if (stop == Stop::Budget) takeInterrupt();
+  return stop;
+}
+
+Stop Core::findReasonToStop() {
   leave_ = false;
   if (codeIsStale_) forgetCode();
   if (!outdatedCode_.empty()) forgetOutdatedCode();
@@ -111,7 +118,6 @@ Stop Core::prepareNext() {
   if (std::exchange(stopRequested_, false)) return Stop::Requested;
   if (asleep()) return Stop::Sleeping;
   sleeping_ = false;
-  takeInterrupt();
   return Stop::Budget;
 }
 

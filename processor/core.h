@@ -99,7 +99,8 @@ class Core {
   }
 
   /// Runs for `cycles`, and then to the end of the current block of code. If the board can interrupt the
-  /// core, it only completes the current instruction.
+  /// core, it only completes the current instruction. Interrupts that are due then wait for the next run,
+  /// because the board may raise more urgent ones in the same cycle.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -109,7 +110,7 @@ class Core {
   Stop prepareNext();
   /// Runs the next instruction, and nothing that is due after it. prepareNext() must have returned
   /// Stop::Budget before.
-  void runNext();
+  Stop runNext();
   /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();
   /// Makes run() return before the next instruction. Not for other threads.
@@ -263,6 +264,7 @@ class Core {
     NonMaskable = 0x80000010,
   };
 
+  Stop findReasonToStop();
   void trap(Cause cause, uint32_t value);
   void enterHandler(uint32_t cause, uint32_t value);
   void takeInterrupt();

@@ -577,6 +577,24 @@ TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
             }));
 }
 
+TEST(Core, LetsDevicesInterruptBeforeTheTimerInTheSameCycle) {
+  for (const int runs : {1, 5}) {
+    TestMachine machine;
+    machine.load({encode(kAddi, 5, 5, 1), 0xffdff06f});
+    Core& core = machine.core;
+    core.writeInterrupts(0x02004000, 5);  // the timer
+    core.writeInterrupts(0x02004004, 0);
+    core.writeInterrupts(0x0c000004, 1);  // a device: its priority, and a bit that enables it
+    core.writeInterrupts(0x0c002000, 2);
+    core.writeControlRegister(0x304, 1 << 7 | 1 << 11);
+    core.writeControlRegister(0x300, 1 << 3);
+    for (int i = 0; i < runs; ++i) runs == 1 ? core.run(5) : core.step();
+    core.setInterrupt(0, true);  // devices take their turn after the core
+    core.step();
+    EXPECT_EQ(core.lastTrap().cause, 0x8000000b);
+  }
+}
+
 TEST(Core, StopsAtEveryInstructionInARange) {
   TestMachine machine;
   const uint32_t code[] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1),
@@ -603,7 +621,7 @@ TEST(Core, SaysWhatInstructionsDoToRegisters) {
   machine.core.writeControlRegister(0x304, 1 << 3);
   machine.core.writeInterrupts(LocalInterruptor::kBase, 1);
   std::string log;
-  for (int i = 0; i < 5; ++i) {
+  for (int i = 0; i < 6; ++i) {
     std::vector<kt::CoreRegisterAccess> accesses;
     stepAndWatch(machine.core, accesses);
     for (const kt::CoreRegisterAccess& access : accesses)
@@ -616,7 +634,7 @@ TEST(Core, SaysWhatInstructionsDoToRegisters) {
       log,
       "12=2@0 11:0>7@0 | 11=7@4 37=0@4 37:0>7@4 11:7>0@4 | 11=0@8 | "
       "34:0>6144@12 38:0>12@12 39:0>5@12 40:0>4294967280@12 | "
-      "34=6144@20 34:6144>6152@20 34:6152>6272@24 38:12>24@24 39:5>2147483651@24 40:4294967280>0@24 | ");
+      "34=6144@20 34:6144>6152@20 | 34:6152>6272@24 38:12>24@24 39:5>2147483651@24 40:4294967280>0@24 | ");
 }
 
 TEST(Core, SaysThatAHandlersReturnAllowsInterrupts) {

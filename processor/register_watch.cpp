@@ -66,20 +66,18 @@ Accesses registersOfNextInstruction(Core& core) {
 
 Stop stepAndWatch(Core& core, Accesses& accesses) {
   Stop stop = Stop::Budget;
-  const auto prepareNext = [&] { stop = core.prepareNext(); };
-  watchForTrap(core, accesses, prepareNext);
-  if (stop != Stop::Budget) return stop;
+  const bool interrupted = watchForTrap(core, accesses, [&] { stop = core.prepareNext(); });
+  if (interrupted || stop != Stop::Budget) return stop;
 
   Accesses named = registersOfNextInstruction(core);
   const uint64_t instructions = core.instructions();
   const auto isDiverted = core.watchForDiversion();
-  const bool trapped = watchForTrap(core, accesses, [&] { core.runNext(); });
+  const bool trapped = watchForTrap(core, accesses, [&] { stop = core.runNext(); });
   if (!trapped && !isDiverted() && !core.isLockedUp() && core.instructions() != instructions) {
     for (kt::CoreRegisterAccess& access : named)
       if (access.isUpdate) access.after = valueOf(core, access.number);
     accesses.insert(accesses.end(), named.begin(), named.end());
   }
-  watchForTrap(core, accesses, prepareNext);
   return stop;
 }
 

@@ -12,8 +12,8 @@ namespace pexim {
 /// in the order of their table.
 enum RegisterNumber : uint32_t { kFirstGeneral = 1, kProgramCounter = 33, kFirstControl = 34 };
 
-/// Runs one instruction as Core::step() does, and records which registers it has read and changed: those that
-/// it names, and after a trap or interrupt, those that describe it to its handler.
+/// Runs one instruction or enters the handler of an interrupt, and records which registers were read and
+/// changed: those that the instruction names, and those that describe a trap or interrupt to its handler.
 Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses);
 
 }  // namespace pexim
