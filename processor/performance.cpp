@@ -70,8 +70,9 @@ InstructionCache::~InstructionCache() {
 void InstructionCache::fetched(const Core::Fetch& fetch) {
   const uint64_t instructions = refined_.core.instructions();
   const uint64_t ran = instructions - std::exchange(instructions_, instructions);
-  // A loop can lead back to the instruction after the last fetch.
-  const bool follows = fetch.address == last_.address + last_.length && ran == 1;
+  // A loop can lead back to the instruction after the last fetch, and a handler can begin there.
+  const bool trapped = std::exchange(traps_, refined_.core.traps()) != refined_.core.traps();
+  const bool follows = fetch.address == last_.address + last_.length && ran == 1 && !trapped;
   const bool jumped = fetch.lengthBefore == 0 && !follows;
   if (fetch.lengthBefore) last_ = {fetch.address - fetch.lengthBefore, fetch.lengthBefore};
   constexpr uint64_t mostInLine = CacheTags::kLineSize / 2;  // a larger count comes from a checkpoint

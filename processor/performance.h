@@ -71,6 +71,7 @@ class InstructionCache final : kt::InstPrefetchFetchInterface {
   kt::InstPrefetchHandlerInterface* handler_;
   Core::Fetch last_{};
   uint64_t instructions_ = 0;  // that had run at the last fetch
+  uint32_t traps_ = 0;         // until then
 };
 
 /// Is registered in the simulation under the name of the interface `I`, and creates an `Adapter` for the

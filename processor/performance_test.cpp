@@ -76,6 +76,34 @@ TEST(Performance, DoesWithoutPrefetchers) {
   EXPECT_EQ(machine.core.x[10], 1u);
 }
 
+TEST(Performance, TellsPluginsOfAHandlerBehindTheInterruptedLoop) {
+  struct Listener final : kt::InstPrefetchPluginInterface, kt::InstPrefetchHandlerInterface {
+    explicit Listener(std::vector<bool>& jumps) : jumps(jumps) {}
+    kt::InstPrefetchHandlerInterface* createHandler(kt::InstPrefetchFetchInterface&, uint32_t, uint32_t,
+                                                    uint32_t) override {
+      return this;
+    }
+    void release() override {}
+    uint64_t instructionFetch(uint64_t, uint32_t, uint64_t, uint32_t, bool taken, bool, uint32_t) override {
+      jumps.push_back(taken);
+      return 0;
+    }
+    std::vector<bool>& jumps;
+  };
+  TestMachine machine;
+  LineSource lines("LINE", "", {{"ADDRESS", ""}, {"CACHE", ""}, {"REASON", ""}});
+  std::vector<bool> jumps;
+  const InstructionCache cache({machine.core, "board.cpu0", lines}, std::make_unique<Listener>(jumps));
+  machine.load({0x0000006f, 0x00000013});  // j .; nop
+  machine.core.writeControlRegister(0x305, 4);
+  machine.core.writeControlRegister(0x304, 1 << 3);
+  machine.core.writeControlRegister(0x300, 1 << 3);
+  machine.core.step();
+  machine.core.writeInterrupts(LocalInterruptor::kBase, 1);
+  machine.core.step();
+  EXPECT_EQ(jumps, std::vector{true});
+}
+
 TEST(Core, TellsWhichLinesItsCachesNeed) {
   TestMachine machine;
   std::vector<std::pair<uint32_t, int>> fetches;
