@@ -69,8 +69,10 @@ class Sorel:
             self.receive()
         answer = self.answers.pop(own_call)
         result = answer.get("result")
-        # If some of several addresses or registers have failed, their errors are listed next to the data.
+        # If some of several addresses or registers have failed, they are listed next to the data, each with a code.
         if error := answer.get("error") or isinstance(result, dict) and result.get("error"):
+            if isinstance(error, list) and function.startswith("memory"):
+                error = f"no access to {error[0]:#x}"
             raise RuntimeError(f"{function}: {error}")
         return result
 

@@ -56,6 +56,7 @@ call("image_loadDataPull", tag=1, path="questions")
 call("image_loadData", data=[0x1122334455667788], size=7, rawAddr=0x38000000, rawSpaceId=0)
 assert call("memory_read", spaceId=1, address=0x38000000, byteWidth=1, count=7)["data"] == [0x22334455667788]
 assert "is not an ELF file" in refused("image_loadFile", path=__file__)
+assert "no access to 0x70000000" in refused("memory_read", spaceId=0, address=0x70000000, byteWidth=4, count=1)
 assert [image["path"] for image in call("image_getMetaInfoList")] == ["questions", ""]
 
 # A listener can look at a change at once, while the call that has made the change waits. If the listener fails, so does
