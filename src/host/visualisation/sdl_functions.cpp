@@ -9,6 +9,7 @@ kt::DynamicLibrary load() {
   auto library =
       kt::DynamicLibrary::loadBesideModule(reinterpret_cast<const void*>(&load), "libSDL2-2.0.so.0", errors);
   std::fputs(errors.c_str(), stderr);
+  library.keep();  // newer versions leave memory behind when they are unloaded
   return library;
 }
 
