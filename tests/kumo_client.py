@@ -14,8 +14,8 @@ class Kumo:
     """
 
     def __init__(self, port, target=None):
-        self.socket = socket.create_connection(("127.0.0.1", port))
-        self.stream = self.socket.makefile("rwb")
+        with socket.create_connection(("127.0.0.1", port)) as connection:
+            self.stream = connection.makefile("rwb")
         self.callbacks = []
         self.identification, self.channel = self.receive(2)
         if target:
