@@ -4,6 +4,7 @@ calls them. make OPTIMIZE=-O0 LDFLAGS=-Wl,--no-gc-sections keeps both. Start the
 
   ./run --sorel-server -p build/release/firmware/power.elf
   python3 tests/coverage.py 7100 build/release/firmware/power.elf power.c"""
+import os
 import re
 import subprocess
 import sys
@@ -23,8 +24,11 @@ files, own = {}, ""  # the lines of each file that fits, by the address where th
 for unit, path, name, line, address in re.findall(rows, table, re.MULTILINE):
     if not line:
         own = unit or own
-        file = path or own
-    elif file.endswith(name) and f"/{file}".endswith(f"/{source}"):
+        file = os.path.normpath(path or own)
+    elif not file.endswith(name):  # with DWARF 5, the table doesn't name the header that a unit begins with
+        if f"/{source}".endswith(f"/{name}"):
+            sys.exit(f"{program} doesn't say in which folder {name} is. Build it with the option -gdwarf-4")
+    elif f"/{file}".endswith(f"/{source}") or f"/{source}".endswith(f"/{file}"):  # either can lack folders
         files.setdefault(file, {}).setdefault(int(address, 16), set()).add(int(line))
 if not files:
     sys.exit(f"{program} has no lines of {source}. Was it built with the option -g?")
