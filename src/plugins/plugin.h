@@ -22,11 +22,14 @@
 //   c++ -std=c++20 -O2 -shared -fPIC -Isrc exit_report.cpp -o exit_report.so
 //   kalu2 --plugin exit_report.so -C "REPORT.exit_report.label=ended with " program.elf
 //
-// With debug/sorel/simulation_access.h a plug-in can also call the functions that scripts have, such as
-// "simulationTime_get" of instance 0 for the time. It can also offer functions to scripts, as the example in
-// tests/plugins/sorel_counter.cpp does:
+// With debug/sorel/simulation_access.h and debug/sorel/services/events.h, a plug-in can also call the
+// functions that scripts have. This one returns the time of an event to its listener, in picoseconds:
 //
 //   instance.emplace(sorel::findConnection(&components()), "plugin.counter");
+//   instance->call<sorel::SimulationTimeObject>(0, "simulationTime_get").ticks
+//
+// A plug-in can also offer functions to scripts, as the example in tests/plugins/sorel_counter.cpp does:
+//
 //   instance->registerFunction(
 //       "counter_add",
 //       [this](const sorel::SorelIncomingRequest& request) {
