@@ -307,10 +307,10 @@ TEST(SMSC_91C111, DebuggersSeeEveryBankAndChangeNothing) {
 
 /// A packet server for one client.
 struct PacketServer {
-  kt::SocketLoop loop{"server"};
   std::shared_ptr<kt::SocketConnection> client;  // only for the loop's thread
   std::string heard;                             // guarded by the mutex
   std::mutex mutex;
+  kt::SocketLoop loop{"server"};  // its thread uses the others until it ends
   uint16_t port = loop.listen(20000, 30000, kt::SocketLoop::Reach::ThisHost, [this](auto connection) {
     client = connection;
     client->onData = [this] {
