@@ -182,6 +182,14 @@ TEST_F(Options, AFullDiskFailsTheProgram) {
   EXPECT_NE(all.find("Cannot open file '/nowhere/dump'"), std::string::npos) << all;
 }
 
+TEST_F(Options, SupervisorsCanLimitAllKindsOfMemoryToTheSameSize) {
+  const auto fits = [](const std::string& limits) {
+    return std::system((limits + " && ./bin/kalu2 --version >/dev/null 2>&1").c_str()) == 0;
+  };
+  if (!fits("ulimit -v 3500000")) GTEST_SKIP() << "with a sanitizer, the program needs more memory";
+  EXPECT_TRUE(fits("ulimit -v 3500000 && ulimit -s 3500000"));
+}
+
 TEST_F(Options, AListingCanBeReadInPartWithoutAnError) {
   const std::string errors = folder / "errors";
   EXPECT_EQ(std::system(("(./bin/kalu2 --list-regs | head -n 1 >/dev/null) 2>" + errors).c_str()), 0);

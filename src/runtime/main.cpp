@@ -1,6 +1,7 @@
 // The program: builds the platform, runs it as the command line says, and returns its exit code.
 #include <fcntl.h>
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -65,6 +66,16 @@ void openMissingStreams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
     if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // it gets the lowest free number: `stream`
   }
+}
+
+/// Gives each thread the usual 8 MB for its stack. By default, it would be as much as the program's own stack
+/// may take: some supervisors set this limit to gigabytes, together with that of all memory.
+void useUsualStacks() {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 8 << 20);
+  pthread_setattr_default_np(&attributes);
+  pthread_attr_destroy(&attributes);
 }
 
 /// Suppresses SystemC's copyright message, so that the target's output comes first. SystemC reads this
@@ -208,6 +219,7 @@ int simulate(const StartupOptions& startup, const std::vector<std::string>& argu
 
 int sc_main(int argc, char* argv[]) {
   openMissingStreams();
+  useUsualStacks();
   std::signal(SIGXFSZ, SIG_IGN);  // writes to a file at its size limit then fail as on a full disk
   setenv("QN_SCX_DISABLE_BANNER", "1", 1);
   setenv("QUARNEL_DISABLE_TA", "1", 0);
