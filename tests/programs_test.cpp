@@ -200,7 +200,7 @@ TEST(Programs, RunAtHigherAddressesNextToOthers) {
 
 TEST(Programs, AreBuiltWithTheStrictWarningsOfCompanies) {
   const kt::TestFolder folder;
-  const std::string flags = " CFLAGS='-Werror -Wpedantic -Wconversion'";
+  const std::string flags = " CFLAGS='-Werror -Wpedantic -Wconversion -Wmissing-prototypes'";
   EXPECT_EQ(std::system(("make -s -C " + copyFirmwareTo(folder) + flags).c_str()), 0);
 }
 

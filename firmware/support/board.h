@@ -185,6 +185,8 @@ static inline void enable_interrupt(int line) {
 
 #ifdef __cplusplus
 extern "C" void trap();  // the interrupt handler: without this, C++ would give it another name
+#else
+void trap(void);
 #endif
 
 // Begin your interrupt handler, `__attribute__((interrupt, aligned(4))) void trap(void)`, with this call.

@@ -15,6 +15,7 @@ void __libc_init_array(void);
 void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(int count, char** arguments);
+void _start(void), report_trap(void);  // some companies want all functions to be declared
 
 /// The processor starts here, with interrupts off. Code memory is also at address 0. A program that calls a
 /// null pointer or runs out of stack ends up there, and would silently start again without a check.
