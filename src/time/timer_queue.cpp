@@ -27,13 +27,7 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
     return due_ > now ? static_cast<uint64_t>(due_ - now) : 1;
   }
 
-  void set(uint64_t ticks) override {
-    removeFromQueue();
-    due_ = queue_.callersTime() + Time{ticks};
-    order_ = queue_.nextOrder_++;
-    queue_.pending_.insert(std::move(node_));
-    queue_.update();
-  }
+  void set(uint64_t ticks) override { start(queue_.callersTime() + Time{ticks}); }
 
   void cancel() override {
     if (!isSet()) return;
@@ -46,6 +40,14 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
   friend struct Sooner;
   using Time = unsigned __int128;  // simulated time has 64 bits, but timers can be set beyond its end
 
+  void start(Time due) {
+    removeFromQueue();
+    due_ = due;
+    order_ = queue_.nextOrder_++;
+    queue_.pending_.insert(std::move(node_));
+    queue_.update();
+  }
+
   void removeFromQueue() {
     if (isSet()) node_ = queue_.pending_.extract(this);
   }
@@ -56,11 +58,12 @@ class TimerQueue::QueuedTimer final : public v1_scheduler::Timer {
     bool deleted = false;
     deleted_ = &deleted;
     v1_scheduler::TimerCallback callback = std::move(callback_);
+    const Time due = due_;  // a timer that a thread has set to 0 ticks expires a little later
     const uint64_t next = callback();
     if (deleted) return;
     deleted_ = nullptr;
     callback_ = std::move(callback);
-    if (next) set(next);
+    if (next) start(due + next);
   }
 
   TimerQueue& queue_;

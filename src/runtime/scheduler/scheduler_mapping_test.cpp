@@ -108,6 +108,14 @@ TEST_F(Scheduler, ATimerThatItsCallbackSetsToZeroLetsOthersRun) {
   EXPECT_EQ(calls, 2);
 }
 
+TEST_F(Scheduler, ATimerThatAThreadSetsToZeroKeepsItsPeriod) {
+  std::vector<uint64_t> times;
+  auto timer = scheduler->createTimer("periodic", [&] { return times.push_back(now()), 100; });
+  thread([&] { scheduler->wait(50), timer->set(0); });
+  runUntil(300);
+  EXPECT_EQ(times, (std::vector<uint64_t>{51, 150, 250}));  // the thread has run the first tick
+}
+
 TEST_F(Scheduler, TimersAndSignalsStartAtTheTimeOfTheCallingThread) {
   std::vector<uint64_t> times;
   auto timer = scheduler->createTimer("timer", [&] { return times.push_back(now()), 0; });
