@@ -72,8 +72,8 @@ Stop Core::run(int64_t budget) {
     const int64_t most = toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer));
     // Interrupts must come at the same instruction, no matter where blocks begin or where somebody has
     // stopped the core. So no block runs past a cycle at which one may come.
-    const bool isExact =
-        (mie_ & kExternalInterrupt) || (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
+    const bool isExact = (mie_ & kExternalInterrupt) || refinements_.areInUse() ||
+                         (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
     const bool isNear = isExact && most <= kLongestBlock;
     const bool single = at == passBreakpointAt_ || (isNear && refinements_.areInUse());
     if (const Op* block = single ? nullptr : findBlock(at)) {
@@ -92,6 +92,7 @@ Stop Core::step() {
 Stop Core::runNext() {
   if (const Op* const single = findDecoded(pc, 1)) {
     if (pc == passBreakpointAt_) passBreakpointAt_ = kNoAddress;  // not if an interrupt has led elsewhere
+    runEnd_ = std::max(runEnd_, cycles() + 1);
     enter(single, 0);
   }
   return findReasonToStop();

@@ -98,9 +98,10 @@ class Core {
     return [this, before = diversions_] { return diversions_ != before; };
   }
 
-  /// Runs for `cycles`, and then to the end of the current block of code. If the board can interrupt the
-  /// core, it only completes the current instruction. Interrupts that are due then wait for the next run,
-  /// because the board may raise more urgent ones in the same cycle.
+  /// Runs for `cycles`, and then to the end of the current block of code, but at most to an access to a
+  /// device: the board may change it before. If the board can interrupt the core, the run ends with the
+  /// current instruction. Interrupts that are due then wait for the next run, because the board may raise
+  /// more urgent ones in the same cycle.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();

@@ -595,6 +595,18 @@ TEST(Core, LetsDevicesInterruptBeforeTheTimerInTheSameCycle) {
   }
 }
 
+TEST(Core, ReadsDevicesOnlyAfterTheyHadTheirTurn) {
+  TestMachine machine;
+  machine.direct = false;
+  machine.load({encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kLw, 7, 6, 0),
+                0xff1ff06f});
+  machine.core.x[6] = TestMachine::kOutside;
+  for (const int accesses : {0, 1, 1, 2}) {
+    machine.core.run(2);
+    EXPECT_EQ(machine.accesses, accesses);
+  }
+}
+
 TEST(Core, StopsAtEveryInstructionInARange) {
   TestMachine machine;
   const uint32_t code[] = {encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1), encode(kAddi, 5, 5, 1),

@@ -60,6 +60,7 @@ struct Execute {
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void runInCore(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
+    if (core.cycles() >= core.runEnd_) return;  // the board may change before this instruction
     const auto isDiverted = core.watchForDiversion();
     const bool continues = (core.*function)(*op);
     if (isDiverted()) return;  // the time may have changed, too
