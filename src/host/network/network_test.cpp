@@ -752,7 +752,7 @@ TEST_F(NetworkTest, KeepsFewClientsWaitingForATargetThatDoesNotAnswer) {
   const auto before = openFiles();
   for (int i = 1; i <= 600; ++i) {
     kt::SocketTestClient client(port);
-    if (i % 100 == 0) nextFrame(std::chrono::milliseconds(50));  // serves the network
+    if (i % 50 == 0) network.resume();  // serves them
   }
   EXPECT_EQ(openFiles(), before + 500);
 }
