@@ -98,10 +98,10 @@ class Core {
     return [this, before = diversions_] { return diversions_ != before; };
   }
 
-  /// Runs for `cycles`, and then to the end of the current block of code, but at most to an access to a
-  /// device: the board may change it before. If the board can interrupt the core, the run ends with the
-  /// current instruction. Interrupts that are due then wait for the next run, because the board may raise
-  /// more urgent ones in the same cycle.
+  /// Runs for `cycles`, and can then continue to the end of the current block of code. It doesn't if the
+  /// board may interrupt the core, and it stops before an access to a device, which the board may change
+  /// first. Interrupts that are due at the end wait for the next run, because the board may raise more urgent
+  /// ones in the same cycle.
   Stop run(int64_t cycles);
   /// Runs one instruction, or the first one of an interrupt's handler.
   Stop step();
@@ -109,8 +109,8 @@ class Core {
   /// `pc` is the next instruction to run; Stop::Budget means that it can run. step() and run() do this by
   /// themselves.
   Stop prepareNext();
-  /// Runs the next instruction, and nothing that is due after it. prepareNext() must have returned
-  /// Stop::Budget before.
+  /// Runs the next instruction, but enters no handler after it. prepareNext() must have returned Stop::Budget
+  /// before.
   Stop runNext();
   /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();

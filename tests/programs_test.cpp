@@ -204,7 +204,7 @@ TEST(Programs, AreBuiltWithTheStrictWarningsOfCompanies) {
   EXPECT_EQ(std::system(("make -s -C " + copyFirmwareTo(folder) + flags).c_str()), 0);
 }
 
-/// The default handler used to take the place of one that is alone in its file of a library.
+/// The linker only looks into a library for what is still missing, so the default handler must come last.
 TEST(Programs, FindTheirInterruptHandlerInALibrary) {
   const kt::TestFolder folder;
   const std::string copy = copyFirmwareTo(folder);

@@ -15,10 +15,11 @@ void __libc_init_array(void);
 void _set_tls(void* tls);
 uintptr_t sys_semihost(uintptr_t operation, uintptr_t parameter);
 int main(int count, char** arguments);
-void _start(void), report_trap(void);  // some companies want all functions to be declared
+void _start(void), report_trap(void);  // for those who build with -Wmissing-prototypes
 
 /// The processor starts here, with interrupts off. Code memory is also at address 0. A program that calls a
-/// null pointer or runs out of stack ends up there, and would silently start again without a check.
+/// null pointer or runs out of stack ends up there, and would silently start again without a check. Until
+/// then, `sp` keeps its value, which tells print_trap() what has happened.
 __attribute__((naked, used, section(".text.init.enter"))) void _start(void) {
   __asm__(
       ".option push\n"
@@ -60,7 +61,8 @@ __attribute__((naked, aligned(4))) void report_trap(void) {
 }
 
 /// The last call shows which code has given a bad pointer to a library function, or has called a null
-/// pointer. Below the variables, memory reads as zero, so a program without stack soon returns to address 0.
+/// pointer. The stack is checked first: without one, a program soon returns to address 0, too, because memory
+/// below the variables reads as zero.
 __attribute__((used)) static void print_trap(uintptr_t return_address, uintptr_t stack) {
   const char* reason = "";
   if (READ_CSR(mcause) >> 31)

@@ -59,6 +59,7 @@ TEST(ConsoleControl, CountsASignalThatAProcessSendsTwiceAsOne) {
   console.setQuiet();
   for (int i = 0; i < 2; ++i) kill(getpid(), SIGQUIT);
 }
+
 TEST(ConsoleControl, LetsTheProcessEndByItselfAfterTheRun) {
   {
     ConsoleControl console([] { return true; });

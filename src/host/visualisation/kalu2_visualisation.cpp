@@ -172,7 +172,7 @@ uint64_t KALU2_Visualisation::waitForRealTime() {
   auto& tasks = kt::TaskQueue::instance();
   const auto isStopping = [&] { return tasks.isStopping(); };
   const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - lastSimulatedTime_);
-  int checks = 0;  // only the first one comes before any news
+  int checks = 0;  // one at the start, and one after anything that arrives
   if (due > Clock::now()) tasks.serveUntil([&] { return isStopping() || ++checks > 1; }, due);
   if (due <= Clock::now()) return kt::secondsToTicks(kWaitInterval, scheduler_);
   tasks.serveUntil(isStopping, due - kMostLead);
