@@ -14,9 +14,11 @@ namespace {
 // The lead over real time is calculated after every period. In between, the simulation often waits a little.
 constexpr milliseconds kPeriod = 100ms;
 constexpr uint32_t kTicksPerPeriod = 5;  // of the 50 Hz clock
-constexpr double kWaitInterval = 0.002;  // simulated seconds
-// What arrives ends a wait: the board gets this time to answer, though it is ahead of real time.
-constexpr double kAnswerTime = 0.0005;
+// In simulated seconds. If this depended on the host's clock or on clients, so would the program's
+// interrupts.
+constexpr double kPaceInterval = 0.0005;
+constexpr milliseconds kLead = 1ms;  // the simulation only waits if it is further ahead of real time
+// If something arrives during a wait, the board answers at once, unless it is further ahead than this.
 constexpr milliseconds kMostLead = 5ms;
 
 /// The switches are connected in reverse order.
@@ -168,13 +170,14 @@ uint32_t KALU2_Visualisation::limitRate() {
 /// Waits until real time has caught up with simulated time, so often that nobody notices the steps.
 uint64_t KALU2_Visualisation::waitForRealTime() {
   if (!state_.limitsRate) return 0;
-  // Serves clients during the wait, which ends if one of them pauses the simulation.
-  auto& tasks = kt::TaskQueue::instance();
-  const auto isStopping = [&] { return tasks.isStopping(); };
   const Clock::time_point due = lastCall_ + ahead_ + (simulatedTime() - lastSimulatedTime_);
-  int checks = 0;  // one at the start, and one after anything that arrives
-  if (due > Clock::now()) tasks.serveUntil([&] { return isStopping() || ++checks > 1; }, due);
-  if (due <= Clock::now()) return kt::secondsToTicks(kWaitInterval, scheduler_);
-  tasks.serveUntil(isStopping, due - kMostLead);
-  return kt::secondsToTicks(kAnswerTime, scheduler_);
+  if (due > Clock::now() + kLead) {
+    // Serves clients during the wait, which ends if one of them pauses the simulation.
+    auto& tasks = kt::TaskQueue::instance();
+    const auto isStopping = [&] { return tasks.isStopping(); };
+    int checks = 0;  // one at the start, and one after anything that arrives
+    tasks.serveUntil([&] { return isStopping() || ++checks > 1; }, due);
+    tasks.serveUntil(isStopping, due - kMostLead);
+  }
+  return kt::secondsToTicks(kPaceInterval, scheduler_);
 }
