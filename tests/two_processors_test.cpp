@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <array>
 #include <fstream>
+#include <string>
+#include <vector>
 
 #include "bus/bus_slave.h"
 #include "bus/register_bank.h"
@@ -23,12 +25,14 @@
 
 namespace {
 
-/// Counts how often each processor has written to a register.
+/// Counts how often each processor has written to a register. With another register, they can interrupt the
+/// second one.
 struct Chip final : kt::WroughtComponent {
   static const kt::ComponentType& type() {
     const kt::ComponentType& processor = processorModel("ZURN_Pexim-K7");
     static const kt::ComponentType type{
         .name = "Chip",
+        .ports = {{"wake", &Chip::wake}},
         .children = {{"cpu0", processor, {{"master_id", 0}}},
                      {"cpu1", processor, {{"master_id", 1}}},
                      {"second", kt::MasterClock::type()},
@@ -37,8 +41,10 @@ struct Chip final : kt::WroughtComponent {
         .wires = {{"second.clk_out", "clock.clk_in"},
                   {"clock.clk_out", "cpu{0..1}.clk_in"},
                   {"cpu{0..1}.tqbus_m", "busslave.tqbus_s"},
-                  {"busslave.device", &Chip::registers}},
-        .registers = {{0, "COUNT", kt::writes(&Chip::count), ""}},
+                  {"busslave.device", &Chip::registers},
+                  {"wake", "cpu1.irq[0]"}},
+        .registers = {{0, "COUNT", kt::writes(&Chip::count), ""},
+                      {4, "WAKE", kt::writes(&Chip::wakeSecond), ""}},
         .make = kt::make<Chip>};
     return type;
   }
@@ -48,7 +54,10 @@ struct Chip final : kt::WroughtComponent {
     ++counts[registers.accessAttributes().masterId];
     farthest = std::max(farthest, std::abs(counts[0] - counts[1]));
   }
+  void wakeSecond(uint32_t) { wake.drive(true); }
+
   tq::RegisterBank registers{*this};
+  kt::Signal wake;
   static inline std::array<int, 2> counts{};
   static inline int farthest = 0;
 };
@@ -59,12 +68,23 @@ struct TwoProcessors : scx::Simulation {
 
 TEST_F(TwoProcessors, RunAheadOfEachOtherByOneQuantum) {
   const kt::TestFolder folder;
-  const uint32_t program[] = {0x60000537, 0x00052023, 0xffdff06f};  // writes to 0x60000000 every two cycles
-  std::ofstream(folder / "program").write(reinterpret_cast<const char*>(program), sizeof program);
+  // Both sleep. The timer wakes the first one, which at once wakes the other. Then each writes to COUNT every
+  // two cycles.
+  const std::vector<uint32_t> programs[] = {
+      {0x60000537, 0x020042b7, 0x3e800313, 0x0062a023, 0x0002a223,  // TIMER_COMPARE = 1000
+       0x08000313, 0x30431073, 0x10500073, 0x00a52223,              // wait_for_interrupt(); WAKE = 1
+       0x00a52023, 0xffdff06f},
+      {0x60000537, 0x0c0002b7, 0x00100313, 0x0062a223, 0x0c0022b7,              // enable_interrupt(0)
+       0x00200313, 0x0062a023, 0x40000313, 0x00131313, 0x30431073, 0x10500073,  // wait_for_interrupt()
+       0x00a52023, 0xffdff06f}};
   scx::SimulationEngine::create("chip", *controller);
   auto module = std::make_unique<scx::PlatformModule>("chip", Chip::type());
   auto& engine = scx::getSimulationEngine();
-  for (const char* processor : {"cpu0", "cpu1"}) engine.loadData(processor, folder / "program", "0x10000000");
+  for (const int i : {0, 1}) {
+    const std::string processor = "cpu" + std::to_string(i), file = folder / processor;
+    std::ofstream(file).write(reinterpret_cast<const char*>(programs[i].data()), 4 * programs[i].size());
+    engine.loadData(processor.c_str(), file, "0x10000000");
+  }
   const auto end = scheduler->createTimer("end", [&] { return engine.requestShutdown(), 0; });
   end->set(10'000'000'000);
   sc_core::sc_start();

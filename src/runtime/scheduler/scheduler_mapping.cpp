@@ -239,8 +239,7 @@ class scheduler_mapping::TracedTimer final : public kt::v1_scheduler::Timer {
 
 class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
  public:
-  Signal(const scheduler_mapping& scheduler, std::string name)
-      : scheduler_(scheduler), name_(std::move(name)) {}
+  Signal(scheduler_mapping& scheduler, std::string name) : scheduler_(scheduler), name_(std::move(name)) {}
 
   ~Signal() override {
     if (!scheduler_.traces_(Traces::Signals)) return;
@@ -254,18 +253,18 @@ class scheduler_mapping::Signal final : public kt::v1_scheduler::ThreadSignal {
     if (!sc_core::sc_is_running()) return;  // nobody can be waiting yet
     if (scheduler_.traces_(Traces::SystemC)) eventTrace("notify('thread_signal'): sc_event::notify()");
     // A waiting thread continues at the time of the thread that notifies it.
-    if (const uint64_t lead = scheduler_.callersTime() - scheduler_.now()) {
-      event.notify(sc_core::sc_time::from_value(lead));
-    } else {
-      event.notify();
-    }
+    const uint64_t lead = scheduler_.callersTime() - scheduler_.now();
+    const bool isDue = lead == 0;
+    isDue ? event.notify() : event.notify(sc_core::sc_time::from_value(lead));
+    scheduler_.dueThreads_ += isDue;
     scheduler_.breakQuantum();
+    scheduler_.dueThreads_ -= isDue;
   }
 
   sc_core::sc_event event;
 
  private:
-  const scheduler_mapping& scheduler_;
+  scheduler_mapping& scheduler_;
   const std::string name_;
 };
 

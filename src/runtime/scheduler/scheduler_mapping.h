@@ -77,7 +77,7 @@ class scheduler_mapping final : public kt::v1_scheduler::SchedulerInterfaceForCo
   const double tickPeriod_;
   uint64_t minSyncLatency_ = 0;
   Thread* current_ = nullptr;  // null while SystemC's own processes run
-  int dueThreads_ = 0;         // that let others run first, and so aren't in SystemC's queue of events
+  int dueThreads_ = 0;         // that continue right now, and so aren't in SystemC's queue of events
   uint64_t furthestTime_ = 0;  // the latest time that a thread has run to
   static constexpr uint64_t kNever = ~uint64_t{0};
   // Threads that reach this time wait until the requests of other host threads have been served.
