@@ -123,12 +123,13 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   constexpr uint32_t outside = TestMachine::kOutside;
   EXPECT_EQ(accesses, (std::vector<uint32_t>{outside, outside + 4, outside + 4}));
 
-  // The core knows its own memory, also while somebody watches it.
+  // The core knows its own memory, also while somebody watches it. It tells once of an access, even if that
+  // has to wait for the next run.
   accesses.clear();
   machine.core.reset(60);
   machine.core.x[6] = 0x30000000;
   machine.core.setBreakpoints({72}, {{0x30000008, 0x30000008, true, false}});
-  ASSERT_EQ(machine.core.run(100), Stop::Breakpoint);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(machine.core.run(1), Stop::Budget);
   EXPECT_EQ(accesses, (std::vector<uint32_t>{0x30000000, 0x30000004, 0x30000004}));
 }
 
