@@ -34,8 +34,9 @@ std::string setBreakpoint(KUMO& target, uint64_t address, std::optional<uint32_t
   KUMOBptRequest_t request;
   request.address.location = {program->memSpaceId, address};
   request.enabled = 1;
+  // Users can forget the 0x of an address, which then usually leads nowhere.
   uint8_t byte;
-  uint32_t count = 0;  // an address without its 0x usually leads nowhere
+  uint32_t count = 0;
   if (target.KUMOMemRead(request.address, 1, 1, &byte, &count, false) || count == 0)
     return "there is no memory";
   if (thread) {
