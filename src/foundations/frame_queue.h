@@ -14,7 +14,9 @@ namespace kt {
 class FrameQueue {
  public:
   using Frame = std::vector<uint8_t>;
-  static constexpr size_t kLongest = 65568;
+
+  /// Whether the frame has a size that a network can carry.
+  static bool isPossible(std::span<const uint8_t> frame) { return !frame.empty() && frame.size() <= 65568; }
 
   /// `wake` tells the reader that the queue is no longer empty. It runs on the thread that adds the frame.
   explicit FrameQueue(std::function<void()> wake) : wake_(std::move(wake)) {}
@@ -22,7 +24,7 @@ class FrameQueue {
   /// Returns false if the frame is lost.
   bool push(std::span<const uint8_t> frame) {
     constexpr size_t kMost = size_t{2} << 20;
-    if (frame.empty() || frame.size() > kLongest) return false;
+    if (!isPossible(frame)) return false;
     {
       const std::lock_guard lock(mutex_);
       if (size_ + frame.size() > kMost) return false;

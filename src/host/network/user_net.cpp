@@ -94,7 +94,7 @@ void UserNet::onStart() {
 }
 
 bool UserNet::onFrame(std::span<const uint8_t> frame) {
-  if (frame.empty() || frame.size() > kt::FrameQueue::kLongest) return false;
+  if (!kt::FrameQueue::isPossible(frame)) return false;
   if (stack_) stack_->ethernet.input(frame);
   return true;
 }
