@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "foundations/socket_test_client.h"
 #include "runtime/program_runner.h"
 

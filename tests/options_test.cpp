@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "foundations/test_folder.h"
 #include "host/visualisation/test_display.h"
 #include "runtime/program_runner.h"

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "foundations/backlog.h"
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 
 namespace kt {
 

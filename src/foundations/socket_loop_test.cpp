@@ -5,6 +5,7 @@
 #include <future>
 #include <stdexcept>
 
+#include "foundations/socket_connection.h"
 #include "foundations/socket_test_client.h"
 
 namespace kt {

@@ -13,7 +13,7 @@
 #include "debug/kumo/broker.h"
 #include "debug/kumo/channel.h"
 #include "debug/kumo/target_server.h"
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 
 namespace kumo {
 

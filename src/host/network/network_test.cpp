@@ -17,7 +17,7 @@
 #include <future>
 #include <random>
 
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "foundations/socket_test_client.h"
 #include "foundations/tasks.h"
 #include "framework/ports.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "host/terminal/byte_queue.h"
 #include "host/terminal/telnet_requests.h"
 

@@ -17,7 +17,7 @@
 
 #include "foundations/file_descriptor.h"
 #include "foundations/frame_queue.h"
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "peripherals/ethernet/network.h"
 
 namespace smsc {

@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "components/view/kumo_base.h"
-#include "foundations/socket_loop.h"
+#include "foundations/socket_connection.h"
 #include "peripherals/device_bench.h"
 #include "peripherals/ethernet/packet_pipe.h"
 
