@@ -35,19 +35,14 @@ union SocketAddress {
 
 class Listener final : public LoopSocket {
  public:
-  Listener(SocketLoop& loop, std::atomic<bool>& isAccepting, FileDescriptor socket,
-           SocketLoop::AcceptedSocket accepted)
-      : LoopSocket(std::move(socket)),
-        loop_(loop),
-        isAccepting_(isAccepting),
-        accepted_(std::move(accepted)) {}
+  Listener(SocketLoop& loop, FileDescriptor socket, SocketLoop::AcceptedSocket accepted)
+      : LoopSocket(std::move(socket)), loop_(loop), accepted_(std::move(accepted)) {}
 
   short wanted() const override { return isPaused_ ? 0 : POLLIN; }
 
   void ready(short) override {
     SocketAddress peer;
     socklen_t size = sizeof peer;
-    isAccepting_ = true;
     // Only one at a time: some peers never stop connecting.
     if (FileDescriptor client{accept4(descriptor(), &peer.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC)}) {
       const bool isIPv4 = peer.any.sa_family == AF_INET;
@@ -57,12 +52,10 @@ class Listener final : public LoopSocket {
       isPaused_ = true;  // the client has to wait until the host has resources again
       loop_.after(std::chrono::milliseconds(100), [this] { isPaused_ = false; });
     }
-    isAccepting_ = false;
   }
 
  private:
   SocketLoop& loop_;
-  std::atomic<bool>& isAccepting_;
   SocketLoop::AcceptedSocket accepted_;
   bool isPaused_ = false;
 };
@@ -172,16 +165,9 @@ uint16_t SocketLoop::listen(uint32_t host, uint16_t port, AcceptedSocket accepte
   }
   if (!ipv4 && !ipv6) return 0;
   const uint16_t opened = portOf(ipv4 ? ipv4 : ipv6);
-  listeners_[0] = ipv4.get();
-  listeners_[1] = ipv6.get();
   for (FileDescriptor* const socket : {&ipv4, &ipv6})
-    if (*socket) add(std::make_shared<Listener>(*this, isAccepting_, std::move(*socket), accepted));
+    if (*socket) add(std::make_shared<Listener>(*this, std::move(*socket), accepted));
   return opened;
-}
-
-bool SocketLoop::hasWaitingClient() const {
-  pollfd listeners[] = {{listeners_[0], POLLIN, 0}, {listeners_[1], POLLIN, 0}};
-  return poll(listeners, std::size(listeners), 0) > 0 || isAccepting_;
 }
 
 void SocketLoop::post(Task task) {

@@ -2,7 +2,6 @@
 // up another or the simulation. Terminals, debug servers and network back ends have one loop each.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -81,9 +80,6 @@ class SocketLoop {
   /// Listens on one port (0 for any free one) of one of this host's IPv4 addresses, or of a Reach.
   /// `accepted` decides what to do with a new socket.
   uint16_t listen(uint32_t address, uint16_t port, AcceptedSocket accepted);
-  /// Whether a client waits on the port that was opened last, or `accepted` is being called for one. Any
-  /// thread may call this.
-  bool hasWaitingClient() const;
   /// Runs the task on the loop's thread, after those posted before. A stopped loop drops it.
   void post(Task task);
   /// Runs the task, and then serves everything that the sockets have received so far. The calling thread does
@@ -126,9 +122,7 @@ class SocketLoop {
   Clock::time_point lastPoll_;
   std::optional<std::chrono::milliseconds> patience_;  // set by stop()
   Task announce_;
-  bool isAnnounced_ = false;                  // until serve(), the loop's thread watches no sockets
-  std::atomic<int> listeners_[2] = {-1, -1};  // the descriptors for hasWaitingClient()
-  std::atomic<bool> isAccepting_ = false;
+  bool isAnnounced_ = false;  // until serve(), the loop's thread watches no sockets
 
   std::mutex postedMutex_;
   std::vector<Task> posted_;

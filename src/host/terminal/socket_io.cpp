@@ -71,14 +71,6 @@ void SocketIO::enableFlowControl() {
                settings_.name.c_str());
 }
 
-void SocketIO::fetchInput() {
-  // In this order, because a client that waits may become connected meanwhile.
-  if (!loop_.hasWaitingClient() && !connected_) return;
-  loop_.catchUp([this] {
-    if (client_) client_->receiveAll();
-  });
-}
-
 void SocketIO::flushOutput() {
   if (!connected_ || transmitted_.isEmpty()) return;
   loop_.catchUp([this] { reader_ == Reader::New ? acceptReader() : sendOutput(); });
@@ -113,7 +105,6 @@ void SocketIO::connect(const Client& client) {
   client->onClosed = [this] {
     unread_ = std::exchange(client_->input, {});
     client_ = nullptr;
-    // In this order, because fetchInput() doesn't wait for the input of a client that has left.
     takeInput();
     connected_ = false;
     sendOutput();

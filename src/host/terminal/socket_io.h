@@ -36,7 +36,9 @@ class SocketIO {
   void enableFlowControl();
 
   /// Returns when receive() provides everything that the client has sent so far.
-  void fetchInput();
+  void fetchInput() {
+    loop_.serve([] {});
+  }
   /// Returns when the client has been sent as much as it accepts.
   void flushOutput();
 

@@ -83,10 +83,7 @@ void PktPipe::send(std::span<const uint8_t> frame) {
 }
 
 void PktPipe::catchUp() {
-  loop_.catchUp([this] {
-    connection_->sendAtOnce();
-    connection_->receiveAll();
-  });
+  loop_.catchUp([this] { connection_->sendAtOnce(); });
 }
 
 void PktPipe::send(Type type, std::span<const uint8_t> payload) {
