@@ -25,29 +25,18 @@ SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)
     : LoopSocket(std::move(socket)), loop_(loop) {}
 
 void SocketConnection::send(std::string bytes) {
-  bool isTooMuch = false, needsLoop = false;
-  {
-    const std::lock_guard lock(outputMutex_);
-    if (closing_ || descriptor() < 0) return;
-    isTooMuch = output_.size() - sent_ > outputLimit;
-    if (!isTooMuch) {
-      const bool wasBlocked = blocked_;
-      if (output_.empty()) {
-        output_ = std::move(bytes);
-      } else {
-        output_ += bytes;
-      }
-      flush();
-      needsLoop = blocked_ && !wasBlocked;
-    }
+  const std::lock_guard lock(outputMutex_);
+  if (closing_ || descriptor() < 0) return;
+  if (output_.size() - sent_ > outputLimit)
+    return loop_.post([self = shared_from_this()] { self->release(); });
+  if (output_.empty()) {
+    output_ = std::move(bytes);
+  } else {
+    output_ += bytes;
   }
-  if (loop_.isLoopThread()) {
-    if (isTooMuch) release();
-  } else if (isTooMuch) {
-    loop_.post([self = shared_from_this()] { self->release(); });
-  } else if (needsLoop) {
-    loop_.post([] {});  // wakes the loop, so that it waits for this socket, too
-  }
+  const bool wasBlocked = blocked_;
+  flush();
+  if (blocked_ && !wasBlocked) loop_.post([] {});  // wakes the loop, so that it waits for this socket, too
 }
 
 size_t SocketConnection::unsentBytes() const {
