@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 namespace kt {
@@ -26,6 +27,9 @@ class FileDescriptor {
  private:
   int descriptor_;
 };
+
+/// Whether a call with this error may succeed later.
+inline bool isTemporary(int error) { return error == EAGAIN || error == EINTR; }
 
 /// Lets the process open as many files and sockets as the system allows. The default is usually far lower.
 void raiseDescriptorLimit();

@@ -53,7 +53,7 @@ std::optional<size_t> readFromHostConsole(std::span<char> buffer) {
   while (TaskQueue::instance().isAnswerWanted() && hasInput()) {
     const ssize_t count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
     if (count >= 0) return static_cast<size_t>(count);
-    if (errno != EINTR && errno != EAGAIN) return 0;
+    if (!isTemporary(errno)) return 0;
   }
   return {};
 }

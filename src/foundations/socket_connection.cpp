@@ -17,8 +17,6 @@ namespace {
 
 constexpr size_t kReceiveAllLimit = size_t{16} << 20, kBlock = 65536;
 
-bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
-
 }  // namespace
 
 SocketConnection::SocketConnection(SocketLoop& loop, FileDescriptor socket)

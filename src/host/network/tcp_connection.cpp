@@ -17,8 +17,6 @@ constexpr uint64_t kFirstRetransmission = 3000, kProbeInterval = 100, kLingerTim
 constexpr int kMostRetransmissions = 6;
 constexpr uint16_t kMaxSegmentSize = 1460, kMinSegmentSize = 64;
 
-bool isTemporary(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
-
 int windowShiftFor(size_t buffer) {
   int shift = 0;
   while (buffer >> shift > 0xFFFF) ++shift;
@@ -259,7 +257,7 @@ void TCP::Connection::receiveFromHost(bool everything) {
     const bool isUrgent = sockatmark(descriptor()) == 1;  // the next byte; reads stop before urgent data
     confirmInput();
     const ssize_t count = recv(descriptor(), block, size, 0);
-    if (count < 0 && isTemporary(errno)) return;
+    if (count < 0 && kt::isTemporary(errno)) return;
     if (count < 0) return refuse();
     if (count == 0) hostEnded_ = true;
     if (isUrgent && count > 0) urgentToTarget_ = toTarget_.size() + 1;
@@ -277,7 +275,7 @@ void TCP::Connection::sendToHost() {
   const bool isUrgent = urgentToHost_ > 0;
   const size_t size = isUrgent ? std::min(urgentToHost_, toHost_.size()) : toHost_.size();
   ssize_t count = size ? sendSparingly({toHost_.data(), size}, isUrgent ? MSG_OOB : 0) : 0;
-  if (count < 0 && !isTemporary(errno)) return refuse();
+  if (count < 0 && !kt::isTemporary(errno)) return refuse();
   count = std::max<ssize_t>(count, 0);
   toHost_.erase(0, count);
   urgentToHost_ -= std::min<size_t>(urgentToHost_, count);

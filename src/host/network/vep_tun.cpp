@@ -25,7 +25,7 @@ class TapReader final : public kt::LoopSocket {
     uint8_t frame[65568];
     const ssize_t size = read(descriptor(), frame, sizeof frame);
     if (size > 0) frames_.push({frame, static_cast<size_t>(size)});
-    if (size >= 0 || errno == EAGAIN || errno == EINTR) return;
+    if (size >= 0 || kt::isTemporary(errno)) return;
     release();
     onGone_();
   }

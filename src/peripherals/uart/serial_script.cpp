@@ -59,7 +59,7 @@ bool SerialScript::readMore() {
   if (::poll(&state, 1, 0) <= 0) return false;
   char block[65536];
   const ssize_t count = ::read(file_.get(), block, sizeof block);
-  if (count < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+  if (count < 0 && kt::isTemporary(errno)) return false;
   if (count == 0 && isatty(file_.get())) return false;  // Ctrl-D: the user may type more
   text_.erase(0, std::exchange(next_, 0));
   if (count > 0) {
