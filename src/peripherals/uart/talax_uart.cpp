@@ -147,13 +147,10 @@ void TALAX_UART::writeBaudDivisor(uint8_t value) {
   if (control_ & (kTransmitEnable | kReceiveEnable)) startTimer();
 }
 
+/// Lets the next check of the line come at the end of the current character time.
 void TALAX_UART::startTimer() {
   silence_ = 0;
-  timer.isSet() ? checkSoon() : timer.set(kTicksPerCharacter);
-}
-
-/// Moves the next check of the line to the end of the current character time.
-void TALAX_UART::checkSoon() {
+  if (!timer.isSet()) return timer.set(kTicksPerCharacter);
   const uint32_t left = timer.remaining();
   if (left > kTicksPerCharacter) timer.set((left - 1) % kTicksPerCharacter + 1);
 }

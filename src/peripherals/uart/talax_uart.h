@@ -37,7 +37,6 @@ class TALAX_UART final : public kt::WroughtComponent {
   void writeBaudDivisor(uint8_t value);
 
   void startTimer();
-  void checkSoon();
   uint32_t charactersPerCheck() const;
   void endSilence();
   void receiveEarly();
