@@ -80,7 +80,7 @@ Stop Core::run(int64_t budget) {
     if (const Op* block = single ? nullptr : findBlock(at)) {
       isNear ? enterPart(block, most) : enter(block, isExact ? most - kLongestBlock : most);
     } else if (pc == at) {  // also if the code can't be kept
-      if (const Stop stop = step(); stop != Stop::Budget) return stop;
+      if (const Stop stop = runNext(); stop != Stop::Budget) return stop;
     }
   }
 }
