@@ -3,6 +3,7 @@
 #include "foundations/name_filter.h"
 #include "foundations/text.h"
 #include "runtime/report_handler.h"
+#include "runtime/target_parameters.h"
 
 namespace scx {
 namespace {
@@ -84,24 +85,13 @@ bool PlatformParameters::get(const std::string& fullName, std::string& value) co
   if (!found) return false;
   const auto& [name, info] = *found;
   if (info->change == kt::Change::AtRunTime) trace("getRunTimeParam('%s')", name.c_str());
-  if (isInComponent(*info)) return getFromComponent(name, *info, value);
-  if (!userValues_[name].getText(value)) value = info->defaultText();
-  return true;
-}
-
-bool PlatformParameters::getFromComponent(const std::string& name, const kt::ParameterInfo& info,
-                                          std::string& value) const {
-  eslapi::KUMO* component = debugViewOf(name);
-  if (!component) return false;
-  eslapi::KUMOParameterValue_t record = info.record(kt::ParameterValue());
-  uint32_t count = 0;
-  if (component->KUMOGetParameterValues(1, &count, &record) || count != 1) {
-    getReportHandler().warning(kTitle, "'%s.%s': cannot get parameter value", platformName_.c_str(),
-                               name.c_str());
-    return false;
+  if (isInComponent(*info)) {
+    eslapi::KUMO* component = debugViewOf(name);
+    if (!component || !readParameter(*component, *info, platformName_ + "." + name, value)) return false;
+    trace("getRunTimeParam('%s'): '%s'", name.c_str(), value.c_str());
+  } else if (!userValues_[name].getText(value)) {
+    value = info->defaultText();
   }
-  value = info.valueOf(record).text;
-  trace("getRunTimeParam('%s'): '%s'", name.c_str(), value.c_str());
   return true;
 }
 

@@ -44,7 +44,6 @@ class PlatformParameters {
   }
   /// The debug view of the instance that has the parameter. If it has none, warns and returns null.
   eslapi::KUMO* debugViewOf(const std::string& name) const;
-  bool getFromComponent(const std::string& name, const kt::ParameterInfo& info, std::string& value) const;
 
   const std::string platformName_;
   const std::vector<kt::DescribedInstance>& instances_;

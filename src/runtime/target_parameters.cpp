@@ -26,6 +26,18 @@ std::optional<Found> find(const DebugTargets& targets, const std::string& name) 
 
 }  // namespace
 
+bool readParameter(eslapi::KUMO& target, const kt::ParameterInfo& info, const std::string& fullName,
+                   std::string& text) {
+  eslapi::KUMOParameterValue_t record = info.record(kt::ParameterValue());
+  uint32_t count = 0;
+  if (target.KUMOGetParameterValues(1, &count, &record) || count != 1) {
+    getReportHandler().warning(kTitle, "'%s': cannot get parameter value", fullName.c_str());
+    return false;
+  }
+  text = info.valueOf(record).text;
+  return true;
+}
+
 std::optional<bool> TargetParameters::set(const std::string& name, const std::string& text, bool isReset) {
   const auto found = find(targets_, name);
   if (!found) return {};
@@ -49,14 +61,7 @@ std::optional<bool> TargetParameters::set(const std::string& name, const std::st
 bool TargetParameters::get(const std::string& name, std::string& text) const {
   trace("getExternalParameter('%s')", name.c_str());
   const auto found = find(targets_, name);
-  if (!found) return false;
-  eslapi::KUMOParameterValue_t record = found->info.record(kt::ParameterValue());
-  uint32_t count = 0;
-  if (found->target->KUMOGetParameterValues(1, &count, &record) || count != 1) {
-    getReportHandler().warning(kTitle, "'%s': cannot get parameter value", name.c_str());
-    return false;
-  }
-  text = found->info.valueOf(record).text;
+  if (!found || !readParameter(*found->target, found->info, name, text)) return false;
   trace("getExternalParameter('%s'): '%s'", name.c_str(), text.c_str());
   return true;
 }

@@ -10,6 +10,10 @@
 
 namespace scx {
 
+/// Reads a parameter from the target that holds it. If that fails, reports it and returns false.
+bool readParameter(eslapi::KUMO& target, const kt::ParameterInfo& info, const std::string& fullName,
+                   std::string& text);
+
 /// The targets hold the values. A full name is "target.parameter". Failures are reported.
 class TargetParameters {
  public:
