@@ -70,8 +70,9 @@ static inline void uart_print(uint32_t uart, const char* text) {
 
 // 4 MiB of memory on the board. Put data for DMA controllers here: they can't reach the program's variables,
 // which are in the processor's own memory. Controllers 2 and 3 are never secure: they reach this memory at
-// 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Code that a controller has
-// copied needs a fence.i before it runs. Peripherals never request transfers: only the program can do so.
+// 0x28000000, and only the blocks that MEMORY_BLOCKS gives to non-secure accesses. Secure controllers reach
+// only the other blocks, so none can copy between the two. Code that a controller has copied needs a fence.i
+// before it runs. Peripherals never request transfers: only the program can do so.
 #define BOARD_MEMORY 0x38000000u
 
 // Its protection controller has a bit for each block of 256 bytes, in words of 32 blocks: a 1 gives the block
