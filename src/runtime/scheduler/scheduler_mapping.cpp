@@ -373,7 +373,10 @@ void scheduler_mapping::expireAt(std::optional<uint64_t> time) {
     return;
   }
   // 0 means the next delta cycle. A thread that asks what is due next doesn't see it, and would run past it.
-  const uint64_t ticks = std::max<uint64_t>(*time - now(), current_ ? 1 : 0);
+  // SystemC keeps a cancelled notification until its time comes. With far ones, each reset of the board would
+  // need more memory, so `expire` is called once a second even if nothing is due.
+  constexpr uint64_t kSecond = uint64_t{1} << 40;
+  const uint64_t ticks = std::clamp<uint64_t>(*time - now(), current_ ? 1 : 0, kSecond);
   if (traces_(Traces::SystemC)) {
     eventTrace("notify('timer_loop_event'): sc_event::notify(%llu)", Number{ticks});
   }

@@ -1,5 +1,7 @@
 #include "runtime/scheduler/scheduler_mapping.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -114,6 +116,22 @@ TEST_F(Scheduler, ATimerThatAThreadSetsToZeroKeepsItsPeriod) {
   thread([&] { scheduler->wait(50), timer->set(0); });
   runUntil(300);
   EXPECT_EQ(times, (std::vector<uint64_t>{51, 150, 250}));  // the thread has run the first tick
+}
+
+TEST_F(Scheduler, CancelledTimersFreeTheirMemoryAfterASecond) {
+  auto timer = scheduler->createTimer("far", [] { return 0; });
+  std::vector<size_t> used;
+  thread([&] { scheduler->wait(uint64_t{1} << 44); });  // the next event, which SystemC looks at
+  thread([&] {
+    for (int round = 0; round < 3; ++round) {
+      for (int i = 0; i < 10000; ++i) timer->set(uint64_t{1} << 62), timer->cancel();
+      scheduler->wait(uint64_t{1} << 41);
+      used.push_back(mallinfo2().uordblks);
+    }
+    controller->shutdown();  // not by a timer: that would be due first
+  });
+  sc_core::sc_start();
+  EXPECT_LT(used.at(2), used[0] + 10000);
 }
 
 TEST_F(Scheduler, TimersAndSignalsStartAtTheTimeOfTheCallingThread) {
