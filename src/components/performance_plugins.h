@@ -114,7 +114,7 @@ class InstPrefetchHandlerInterface {
   /// and `taken` says whether there may be a jump between them. Since the `nextAddress` of the previous call,
   /// `count` instructions have run in a row; if there was a jump, it was the last one. KUMOGetCycleCount() of
   /// the processor tells how long they took. After a checkpoint was restored, the count is 0. The last
-  /// instructions before the end of a run aren't reported. Ignore `second`.
+  /// instructions before a stop are reported when the board runs again, even after a reset. Ignore `second`.
   virtual uint64_t instructionFetch(uint64_t address, uint32_t code, uint64_t nextAddress, uint32_t nextCode,
                                     bool taken, bool second, uint32_t count) = 0;
 
