@@ -1,6 +1,6 @@
 #include "host_code.h"
 
-#ifdef __x86_64__
+#ifdef HAS_ASMJIT
 
 #include <algorithm>
 #include <bit>

@@ -2,7 +2,7 @@
 // jumps is left to the operation's own handler, after all registers have been written back to the core.
 #pragma once
 
-#ifdef __x86_64__
+#ifdef HAS_ASMJIT
 
 #include <asmjit/core.h>
 

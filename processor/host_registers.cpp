@@ -1,6 +1,6 @@
 #include "host_registers.h"
 
-#ifdef __x86_64__
+#ifdef HAS_ASMJIT
 
 #include <algorithm>
 #include <functional>

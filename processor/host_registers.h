@@ -2,7 +2,7 @@
 // others in the core.
 #pragma once
 
-#ifdef __x86_64__
+#ifdef HAS_ASMJIT
 
 #include <asmjit/x86.h>
 

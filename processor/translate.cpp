@@ -1,6 +1,6 @@
 #include "translate.h"
 
-#ifndef __x86_64__
+#ifndef HAS_ASMJIT
 
 std::unique_ptr<pexim::Translator> pexim::Translator::create(const Core&) { return nullptr; }
 

@@ -10,7 +10,7 @@ namespace pexim {
 
 class Translator {
  public:
-  /// Returns null on hosts other than x86-64.
+  /// Returns null on hosts other than x86-64, and in builds without libasmjit-dev.
   static std::unique_ptr<Translator> create(const Core& core);
   virtual ~Translator() = default;
 
