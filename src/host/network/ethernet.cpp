@@ -12,14 +12,7 @@ constexpr MacAddress kOurs{0x0A, 0x3C, 0x51, 0xEF, 0xFF, 0xFF};
 constexpr MacAddress kEveryone{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 // In ARP packets. The addresses have 6 bytes for Ethernet, and 4 for IPv4.
 constexpr uint16_t kEthernet = 1, kAddressLengths = 0x0604;
-constexpr size_t kMostAddresses = 256;  // limits the memory that a target can use
-
-/// The value for an address. If the table is full, another address loses its value.
-template <class Value>
-Value& valueFor(Address address, std::map<Address, Value>& values) {
-  if (values.size() == kMostAddresses && !values.contains(address)) values.erase(values.begin());
-  return values[address];
-}
+constexpr size_t kMostAddresses = 256, kMostWaiting = 256;  // limit the memory that a target can use
 
 MacAddress readMac(Cursor& packet) {
   MacAddress address;
@@ -51,12 +44,15 @@ void Ethernet::inputARP(Cursor packet) {
   const Address sender = packet.u32();
   readMac(packet);
   const Address target = packet.u32();
-  valueFor(sender, known_) = senderMac;
+  if (known_.size() == kMostAddresses && !known_.contains(sender)) known_.erase(known_.begin());
+  known_[sender] = senderMac;
   const Place place = stack_.ipv4.classify(target);
   if (operation == Request && (place == Place::Remote || place == Place::Ours)) {
     sendARP(Reply, target, senderMac, sender);
   }
-  if (const auto waited = waiting_.extract(sender)) send(senderMac, IPv4, waited.mapped());
+  for (const auto& [destination, waiting] : waiting_)
+    if (destination == sender) send(senderMac, IPv4, waiting);
+  std::erase_if(waiting_, [sender](const auto& waiting) { return waiting.first == sender; });
 }
 
 void Ethernet::sendARP(Operation operation, Address sender, const MacAddress& targetMac, Address target) {
@@ -71,7 +67,8 @@ void Ethernet::sendIPv4(Address sender, Address destination, Bytes packet) {
   if (stack_.ipv4.classify(destination) == Place::Everyone) return send(kEveryone, IPv4, packet);
   const auto known = known_.find(destination);
   if (known == known_.end()) {
-    valueFor(destination, waiting_).assign(packet.begin(), packet.end());
+    if (waiting_.size() == kMostWaiting) waiting_.pop_front();
+    waiting_.emplace_back(destination, std::vector(packet.begin(), packet.end()));
     return sendARP(Request, sender, kEveryone, destination);
   }
   send(known->second, IPv4, packet);

@@ -1,6 +1,7 @@
 // The lowest layer of the user-mode network: frames, and the hardware addresses of IPv4 addresses.
 #pragma once
 
+#include <deque>
 #include <map>
 #include <set>
 #include <utility>
@@ -19,8 +20,8 @@ class Ethernet {
   explicit Ethernet(Stack& stack) : stack_(stack) {}
 
   void input(Bytes frame);
-  /// If the destination's hardware address isn't known yet, asks for it with `sender` as the source. Only the
-  /// latest packet waits for the answer.
+  /// If the destination's hardware address isn't known yet, asks for it with `sender` as the source.
+  /// Meanwhile, the packet waits: browsers begin with several connections at once.
   void sendIPv4(Address sender, Address destination, Bytes packet);
   /// Tells the destination the hardware address of `sender`, as any host does that asks for the destination's
   /// own. Many targets keep only the latest of several packets until they know where to send them.
@@ -36,7 +37,7 @@ class Ethernet {
 
   Stack& stack_;
   std::map<Address, MacAddress> known_;
-  std::map<Address, std::vector<uint8_t>> waiting_;
+  std::deque<std::pair<Address, std::vector<uint8_t>>> waiting_;  // the latest packets
   std::set<std::pair<Address, Address>> introduced_;
 };
 

@@ -745,6 +745,19 @@ TEST_F(NetworkTest, ForwardsAPortOfTheHostToTheTarget) {
   direct = nullptr;
 }
 
+TEST_F(NetworkTest, ClientsThatComeTogetherAllReachATargetThatHasntSentAnything) {
+  UserNet network(*bridge, [this](Bytes frame) { frames.emplace_back(frame.begin(), frame.end()); },
+                  engine.scheduler, {"172.20.51.0/24", "127.0.0.1:0=80", ""});
+  network.start();
+  direct = &network;
+  const auto port = static_cast<uint16_t>(std::stoi(network.actualPorts()));
+  kt::SocketTestClient first(port), second(port);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(nextFrame().size(), 42u) << "asks for the target's hardware address";
+  introduce();
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(isSilent()) << "the target would be asked again after 3 s";
+  direct = nullptr;
+}
+
 TEST_F(NetworkTest, KeepsFewClientsWaitingForATargetThatDoesNotAnswer) {
   UserNet network(*bridge, [](Bytes) {}, engine.scheduler, {"172.20.51.0/24", "127.0.0.1:0=80", ""});
   network.start();
