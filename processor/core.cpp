@@ -71,10 +71,9 @@ Stop Core::run(int64_t budget) {
     const uint64_t toTimer = cyclesToTimer();
     const int64_t most = toTimer == 0 ? left : static_cast<int64_t>(std::min<uint64_t>(left, toTimer));
     // Interrupts must come at the same instruction, no matter where blocks begin or where somebody has
-    // stopped the core. So no block runs past a cycle at which one may come. Nor past the end, if plug-ins
-    // follow the code: they would hear twice of an access that has to wait for the next run.
-    const bool isExact = (mie_ & kExternalInterrupt) || refinements_.fetched || refinements_.accessed ||
-                         (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
+    // stopped the core. So no block runs past a cycle at which one may come.
+    const bool isExact =
+        (mie_ & kExternalInterrupt) || (toTimer && toTimer < static_cast<uint64_t>(left + kLongestBlock));
     const bool isNear = isExact && most <= kLongestBlock;
     const bool single = at == passBreakpointAt_ || (isNear && refinements_.areInUse());
     if (const Op* block = single ? nullptr : findBlock(at)) {

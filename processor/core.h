@@ -341,6 +341,7 @@ class Core {
   uint64_t idleCycles_ = 0;  // in which no instruction ended
   Refinements refinements_;
   bool accessIsReported_ = false;
+  uint32_t waitingAt_ = kNoAddress;  // the instruction that has to wait for the next run
   int64_t owed_ = 0;  // the fraction of a cycle that isn't counted yet, as in Op::cost
   uint64_t cycleOffset_ = 0, instructionOffset_ = 0, timeOffset_ = 0;
 

@@ -60,7 +60,10 @@ struct Execute {
   template <bool (Core::*function)(const Op&)>
   [[gnu::noinline]] static void runInCore(Core& core, const Op* op, int64_t remaining, Context& context) {
     leave(core, op->pc, remaining - (op->position - 1));
-    if (core.cycles() >= core.runEnd_) return;  // the board may change before this instruction
+    if (core.cycles() >= core.runEnd_) {  // the board may change before this instruction
+      core.waitingAt_ = op->pc;
+      return;
+    }
     const auto isDiverted = core.watchForDiversion();
     const bool continues = (core.*function)(*op);
     if (isDiverted()) return;  // the time may have changed, too
@@ -279,6 +282,9 @@ void countRuns(const Op& first) {
 }
 
 void Core::enter(const Op* op, int64_t budget) {
+  // Plug-ins have already heard of an instruction that had to wait for this run.
+  if (std::exchange(waitingAt_, kNoAddress) == op->pc)
+    while (op->handler == Execute::fetches || op->handler == Execute::accesses) ++op;
   sliceEnd_ = cycles() + budget;
   remaining_ = budget;
   op->handler(*this, op, budget, *context_);

@@ -133,6 +133,20 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
   EXPECT_EQ(accesses, (std::vector<uint32_t>{0x30000000, 0x30000004, 0x30000004}));
 }
 
+TEST(Core, RunsAsFarWhetherPluginsFollowTheCodeOrNot) {
+  std::vector<uint64_t> ends[2];
+  for (const bool isFollowed : {false, true}) {
+    TestMachine machine;
+    if (isFollowed) machine.core.refine(&Core::Refinements::fetched, [](const Core::Fetch&) {});
+    machine.load({0x00128293, 0x00128293, 0x00128293, 0xff5ff06f});  // addi t0, t0, 1 three times; j .-12
+    for (int i = 0; i < 5; ++i) {
+      machine.core.run(2);
+      ends[isFollowed].push_back(machine.core.cycles());
+    }
+  }
+  EXPECT_EQ(ends[0], ends[1]);
+}
+
 TEST(Core, HasCountedWhatInstructionsCostBeforeAFetch) {
   TestMachine machine;
   std::vector<uint64_t> times;
