@@ -170,6 +170,7 @@ uint32_t Core::pendingInterrupts() const {
 bool Core::isWoken() const { return nonMaskable_ || (pendingInterrupts() & mie_); }
 
 void Core::takeInterrupt() {
+  sleeping_ = false;
   if (std::exchange(nonMaskable_, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);
   if (privileged_ && !(mstatus_ & MIE)) return;
   const uint32_t pending = pendingInterrupts() & mie_;

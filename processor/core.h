@@ -112,6 +112,8 @@ class Core {
   /// Runs the next instruction, but enters no handler after it. prepareNext() must have returned Stop::Budget
   /// before.
   Stop runNext();
+  /// Enters the handler of an interrupt that is due.
+  void takeInterrupt();
   /// The word at `pc`; 0 if nothing answers there.
   uint32_t nextInstruction();
   /// Makes run() return before the next instruction. Not for other threads.
@@ -268,7 +270,6 @@ class Core {
   Stop findReasonToStop();
   void trap(Cause cause, uint32_t value);
   void enterHandler(uint32_t cause, uint32_t value);
-  void takeInterrupt();
   uint32_t pendingInterrupts() const;
   bool isWoken() const;
   uint64_t time() const { return cycles() + timeOffset_; }

@@ -525,6 +525,15 @@ TEST(Core, StopsWhereAHandlerReturnsToTheInstructionThatItInterrupted) {
   }
 }
 
+TEST(Core, StaysAwakeInTheHandlerOfAnInterruptBetweenTwoRuns) {
+  TestMachine machine;
+  machine.load({{0x10500073}});
+  EXPECT_EQ(machine.run(1000), Stop::Sleeping);
+  machine.core.setNonMaskableInterrupt(true);
+  machine.core.takeInterrupt();
+  EXPECT_FALSE(machine.core.asleep());
+}
+
 TEST(Core, InterruptsTheSameInstructionsHoweverARunIsCut) {
   uint32_t code[72] = {};
   std::fill_n(code, 64, encode(kAddi, 5, 5, 1));

@@ -295,7 +295,11 @@ void Processor::runOrSleep() {
   // Other threads that are due now may start something that the core mustn't run past.
   scheduler_.wait(0);
   if (std::exchange(mustQuit_, false)) quit();
-  if (pauseRequested_) scheduler_.stopAcknowledge(*this);
+  if (pauseRequested_) {
+    // Whoever steps into an interrupt sees its handler from the first instruction on.
+    if (stepsEnded_ && canRun() && !registerObserver) core.takeInterrupt();
+    scheduler_.stopAcknowledge(*this);
+  }
   catchUp();
   tellPowerUnit();
   if (canRun())
@@ -346,6 +350,7 @@ void Processor::runQuantum() {
   const StepEnd end = nextStepEnd();
   const uint64_t left = std::min(end.cycle - core.cycles(), end.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && end.instruction != kNever);
+  stepsEnded_ = false;
   isExecuting_ = true;
   const Stop stop = registerObserver ? stepAndWatch(core, registerAccesses_)
                     : steps          ? core.step()
@@ -394,6 +399,7 @@ void Processor::endSteps() {
     if (core.cycles() >= end.cycle) end.cycle = kNever;
     if (core.instructions() >= end.instruction) end.instruction = kNever;
   }
+  stepsEnded_ = core.instructions() >= next.instruction;
   view().pause();
 }
 

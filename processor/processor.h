@@ -183,6 +183,7 @@ class Processor final : public kt::ComponentWithSchedulerAccess,
   bool pauseRequested_ = false;
   Hold hold_;
   std::array<StepEnd, 2> stepEnds_;  // by Stepper
+  bool stepsEnded_ = false;          // those of instructions, so the simulation pauses
   bool isExecuting_ = false;
   std::vector<kt::CoreRegisterAccess> registerAccesses_;  // that nobody has heard of
   Core::Hit lastHit_{};

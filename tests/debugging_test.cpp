@@ -214,6 +214,21 @@ TEST_F(DebuggingTest, StopsStepsAndLooksAround) {
   });
 }
 
+TEST_F(DebuggingTest, StepsToTheFirstInstructionOfAnInterruptHandler) {
+  debug("firmware/demo.elf", [&] {
+    const uint64_t start = 0x30001000, handler = 0;
+    uint32_t code[] = {0x30446073, 0x30046073, 0x0000006f};  // csrsi mie, 8; csrsi mstatus, 8; j .
+    uint32_t interrupt = 1, done = 0;
+    cpu->KUMOMemWrite({.location = {0, start}}, 3, 4, reinterpret_cast<uint8_t*>(code), &done, false);
+    cpu->KUMOMemWrite({.location = {0, 0x02000000}}, 1, 4, reinterpret_cast<uint8_t*>(&interrupt), &done,
+                      false);
+    EXPECT_EQ(setProgramCounter(*cpu, start), "");
+    cpu->KUMOExecSingleStep(2, false, false);
+    debugger.waitForStop();
+    EXPECT_EQ(cpu->KUMOGetPC(), handler);
+  });
+}
+
 TEST_F(DebuggingTest, SeesASleepingCoreAtThePresentTimeAndWakesIt) {
   debug("firmware/demo.elf", [&] {
     const uint64_t start = cpu->KUMOGetPC(), wfiAddress = 0x30001000;
