@@ -15,9 +15,11 @@
 #define UART_CONTROL(uart) REGISTER((uart) + 0x08)
 #define UART_INTERRUPT(uart) REGISTER((uart) + 0x0c)  // write ones to clear
 
-// 8 bits. A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. After a reset
-// it is 1.5 Mbaud, faster than many handlers can read. The first character after a pause may take less time,
-// because the port's clock always runs.
+// A character takes ten times this number of cycles at 25 MHz: 217 gives 115200 baud. Only 8 bits are kept,
+// so 255 is the slowest. For 9600 baud, also write 217, and start the board with
+// `-C zep_kalu2_board.clockdivider.div=12`, which slows the display, DMA controllers and counters, too. After
+// a reset it is 1.5 Mbaud, faster than many handlers can read. The first character after a pause may take
+// less time, because the port's clock always runs.
 #define UART_DIVIDER(uart) REGISTER((uart) + 0x10)
 
 #define UART_ENABLE 3u  // transmitter and receiver: without it, uart_put() and uart_get() wait forever
@@ -29,8 +31,9 @@
 #define UART_RECEIVE_INTERRUPT 8u
 
 // On hardware, input doesn't wait: a program that reads too late loses characters. Switch this on to see
-// whether yours does: input then stops at the first lost character, and the state has UART_LOST. Connect a
-// client for this, because input from a file always waits.
+// whether yours does: input then stops at the first lost character, and the state has UART_LOST. Writing 8 to
+// the state, not to the interrupts, lets input go on, but drops a character that is waiting or being sent.
+// Connect a client for this, because input from a file always waits.
 #define UART_OVERRUN_INTERRUPT 32u
 
 #define UART_SENDING 1u   // in the state: there is no room for another character yet
