@@ -604,6 +604,23 @@ TEST(Core, LetsDevicesInterruptBeforeTheTimerInTheSameCycle) {
   }
 }
 
+TEST(Core, RunsAnInstructionBeforeTheInterruptOfItsOwnFetch) {
+  // A protection controller that refuses a fetch raises an interrupt. If that came first, the handler would
+  // return to the same fetch again and again.
+  TestMachine machine;
+  machine.direct = false;
+  Core& core = machine.core;
+  core.reset(TestMachine::kOutside);
+  core.writeInterrupts(0x0c000004, 1);
+  core.writeInterrupts(0x0c002000, 2);
+  core.writeControlRegister(0x304, 1 << 11);
+  core.writeControlRegister(0x300, 1 << 3);
+  machine.meanwhile = [&] { core.setInterrupt(0, true); };
+  core.run(1);
+  EXPECT_EQ(core.lastTrap().pc, TestMachine::kOutside);
+  EXPECT_EQ(core.lastTrap().cause, 2u) << "the illegal instruction 0";
+}
+
 TEST(Core, ReadsDevicesOnlyAfterTheyHadTheirTurn) {
   TestMachine machine;
   machine.direct = false;
