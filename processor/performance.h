@@ -75,12 +75,15 @@ class InstructionCache final : kt::InstPrefetchFetchInterface {
 };
 
 /// Is registered in the simulation under the name of the interface `I`, and creates an `Adapter` for the
-/// first plug-in that offers one and has the simulator's own version.
+/// first plug-in that offers one and has the simulator's own version. Plug-ins only find the last processor
+/// of a board, which passes them on.
 template <class I, class Adapter>
 class PluginReceiver final : public kt::FactoryPluginInterface<I> {
  public:
   PluginReceiver(const RefinedCore& refined, kt::ComponentRegistry& simulation)
-      : refined_(refined), simulation_(simulation) {
+      : refined_(refined),
+        simulation_(simulation),
+        previous_(eslapi::obtain<kt::FactoryPluginInterface<I>>(simulation.getComponent(I::name))) {
     simulation_.registerComponent(I::name, this);
   }
   ~PluginReceiver() override { simulation_.unregisterComponent(I::name); }
@@ -88,6 +91,7 @@ class PluginReceiver final : public kt::FactoryPluginInterface<I> {
   bool registerFactory(typename kt::FactoryPluginInterface<I>::Factory& factory, int32_t major, int32_t minor,
                        int32_t patch) override {
     if (adapter_ || kt::formatText("%d.%d.%d", major, minor, patch) != kt::kProductVersion) return false;
+    if (previous_) previous_->registerFactory(factory, major, minor, patch);
     if (auto plugin = factory.create()) adapter_ = std::make_unique<Adapter>(refined_, std::move(plugin));
     return true;
   }
@@ -95,6 +99,7 @@ class PluginReceiver final : public kt::FactoryPluginInterface<I> {
  private:
   const RefinedCore refined_;
   kt::ComponentRegistry& simulation_;
+  kt::FactoryPluginInterface<I>* const previous_;  // that of another processor
   std::unique_ptr<Adapter> adapter_;
 };
 

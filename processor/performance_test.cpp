@@ -54,6 +54,19 @@ TEST(Performance, UsesOnePluginOfItsOwnVersion) {
   EXPECT_FALSE(simulation.getComponent(kt::CPIPluginInterface::name));
 }
 
+TEST(Performance, OffersAPluginToAllProcessors) {
+  kt::SimpleComponentRegistry simulation;
+  TestMachine machines[2];
+  ThreeCycles plugin;
+  LineSource lines("LINE", "", {{"ADDRESS", ""}, {"CACHE", ""}, {"REASON", ""}});
+  const Performance first({machines[0].core, "board.cpu0", lines}, simulation),
+      second({machines[1].core, "board.cpu1", lines}, simulation);
+  auto* receiver = eslapi::obtain<Receiver>(simulation.getComponent(kt::CPIPluginInterface::name));
+  EXPECT_TRUE(receiver->registerFactory(plugin, 11, 14, 24));
+  EXPECT_TRUE(machines[0].core.hasCosts());
+  EXPECT_TRUE(machines[1].core.hasCosts());
+}
+
 TEST(Performance, DoesWithoutPrefetchers) {
   struct Idle final : kt::DataPrefetchPluginInterface, kt::InstPrefetchPluginInterface {
     bool matches(uint32_t, uint32_t, uint32_t) override { return true; }

@@ -22,7 +22,7 @@ class FactoryPluginInterface : public eslapi::KUInterface {
   class Factory {
    public:
     virtual ~Factory() = default;
-    /// Null if the plug-in has nothing to offer in this run.
+    /// Called for each processor, in their order. Null if the plug-in has nothing to offer in this run.
     virtual std::unique_ptr<I> create() = 0;
   };
 
