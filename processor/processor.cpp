@@ -297,7 +297,7 @@ void Processor::runOrSleep() {
   if (std::exchange(mustQuit_, false)) quit();
   if (pauseRequested_) {
     // Whoever steps into an interrupt sees its handler from the first instruction on.
-    if (stepsEnded_ && canRun() && !registerObserver) core.takeInterrupt();
+    if (stepsEnded_ && canRun()) takeInterruptAndWatch(core, registerAccesses_);
     scheduler_.stopAcknowledge(*this);
   }
   catchUp();

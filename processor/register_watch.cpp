@@ -64,6 +64,10 @@ Accesses registersOfNextInstruction(Core& core) {
 
 }  // namespace
 
+void takeInterruptAndWatch(Core& core, Accesses& accesses) {
+  watchForTrap(core, accesses, [&] { core.takeInterrupt(); });
+}
+
 Stop stepAndWatch(Core& core, Accesses& accesses) {
   Stop stop = Stop::Budget;
   const bool interrupted = watchForTrap(core, accesses, [&] { stop = core.prepareNext(); });

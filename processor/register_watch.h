@@ -15,5 +15,7 @@ enum RegisterNumber : uint32_t { kFirstGeneral = 1, kProgramCounter = 33, kFirst
 /// Runs one instruction or enters the handler of an interrupt, and records which registers were read and
 /// changed: those that the instruction names, and those that describe a trap or interrupt to its handler.
 Stop stepAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses);
+/// Enters the handler of an interrupt that is due, and records the same.
+void takeInterruptAndWatch(Core& core, std::vector<kt::CoreRegisterAccess>& accesses);
 
 }  // namespace pexim

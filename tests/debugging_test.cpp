@@ -222,10 +222,19 @@ TEST_F(DebuggingTest, StepsToTheFirstInstructionOfAnInterruptHandler) {
     cpu->KUMOMemWrite({.location = {0, start}}, 3, 4, reinterpret_cast<uint8_t*>(code), &done, false);
     cpu->KUMOMemWrite({.location = {0, 0x02000000}}, 1, 4, reinterpret_cast<uint8_t*>(&interrupt), &done,
                       false);
+    sorel::SorelInstance client(sorel::findConnection(engine().getGlobalInterface()), "client");
+    for (const bool watchesRegisters : {false, true}) {
+      if (watchesRegisters)
+        client.call(processorOf(client), "breakpoint_set", {{"type", "register"}, {"rscId", 1}});
+      EXPECT_EQ(setProgramCounter(*cpu, start), "");
+      cpu->KUMOExecSingleStep(2, false, false);
+      debugger.waitForStop();
+      EXPECT_EQ(cpu->KUMOGetPC(), handler);
+    }
     EXPECT_EQ(setProgramCounter(*cpu, start), "");
-    cpu->KUMOExecSingleStep(2, false, false);
+    cpu->KUMOExecSingleStep(2, true, false);
     debugger.waitForStop();
-    EXPECT_EQ(cpu->KUMOGetPC(), handler);
+    EXPECT_EQ(cpu->KUMOGetPC(), start + 8) << "after cycles, a more urgent interrupt may still come first";
   });
 }
 
