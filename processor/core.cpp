@@ -50,7 +50,7 @@ void Core::reset(uint32_t start) {
   local_.reset();
   controller_.reset();
   nonMaskable_ = sleeping_ = stopRequested_ = lockedUp_ = false;
-  reservation_ = passBreakpointAt_ = kNoAddress;
+  reservation_ = passBreakpointAt_ = waitingAt_ = kNoAddress;
   hits_.clear();
   lastTrap_.pc = kNoAddress;
   leave_ = true;

@@ -138,12 +138,20 @@ TEST(Core, TellsWhichLinesItsCachesNeed) {
 
   // The core knows its own memory, also while somebody watches it. It tells once of an access, even if that
   // has to wait for the next run.
-  accesses.clear();
-  machine.core.reset(60);
-  machine.core.x[6] = 0x30000000;
+  const auto startAt = [&](uint32_t address) {
+    accesses.clear();
+    machine.core.reset(address);
+    machine.core.x[6] = 0x30000000;
+  };
+  startAt(60);
   machine.core.setBreakpoints({72}, {{0x30000008, 0x30000008, true, false}});
   for (int i = 0; i < 3; ++i) EXPECT_EQ(machine.core.run(1), Stop::Budget);
   EXPECT_EQ(accesses, (std::vector<uint32_t>{0x30000000, 0x30000004, 0x30000004}));
+  startAt(60);
+  machine.core.run(1);
+  startAt(64);  // where the core has just waited
+  machine.core.run(1);
+  EXPECT_EQ(accesses, (std::vector<uint32_t>{0x30000004, 0x30000004}));
 }
 
 TEST(Core, RunsAsFarWhetherPluginsFollowTheCodeOrNot) {
