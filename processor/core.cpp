@@ -170,7 +170,6 @@ uint32_t Core::pendingInterrupts() const {
 bool Core::isWoken() const { return nonMaskable_ || (pendingInterrupts() & mie_); }
 
 void Core::takeInterrupt() {
-  sleeping_ = false;
   if (std::exchange(nonMaskable_, false)) return enterHandler(static_cast<uint32_t>(Cause::NonMaskable), 0);
   if (privileged_ && !(mstatus_ & MIE)) return;
   const uint32_t pending = pendingInterrupts() & mie_;
@@ -202,6 +201,7 @@ void Core::enterHandler(uint32_t cause, uint32_t value) {
   mtval_ = value;
   mstatus_ = (mstatus_ & ~(MIE | MPIE | MPP)) | (mstatus_ & MIE ? MPIE : 0) | (privileged_ ? MPP : 0);
   privileged_ = true;
+  sleeping_ = false;
   reservation_ = kNoAddress;
   const bool vectored = (mtvec_ & 1) && (cause >> 31) && cause != static_cast<uint32_t>(Cause::NonMaskable);
   pc = (mtvec_ & ~3u) + (vectored ? 4 * (cause & 0xff) : 0);

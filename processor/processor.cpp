@@ -300,6 +300,7 @@ void Processor::runOrSleep() {
     if (stepsEnded_ && canRun()) takeInterruptAndWatch(core, registerAccesses_);
     scheduler_.stopAcknowledge(*this);
   }
+  stepsEnded_ = false;
   catchUp();
   tellPowerUnit();
   if (canRun())
@@ -350,7 +351,6 @@ void Processor::runQuantum() {
   const StepEnd end = nextStepEnd();
   const uint64_t left = std::min(end.cycle - core.cycles(), end.instruction - core.instructions());
   const bool steps = left <= Core::kLongestBlock || (core.hasCosts() && end.instruction != kNever);
-  stepsEnded_ = false;
   isExecuting_ = true;
   const Stop stop = registerObserver ? stepAndWatch(core, registerAccesses_)
                     : steps          ? core.step()
